@@ -1,0 +1,64 @@
+#pragma once
+// Times a piece of our code beside a rival that does the same job, in turns within one run.
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class Bench {
+ public:
+  /// The first argument of the program, if any, is a word that the names of the cases must hold.
+  Bench(int argc, char** argv) : word_(argc > 1 ? argv[1] : "") {}
+
+  bool wants(std::string_view name) const { return name.find(word_) != name.npos; }
+
+  /// Prints "name, our time, the rival's time, ratio" per item; one call of a function handles `items` items.
+  template <class Ours, class Rival>
+  void compare(std::string_view name, size_t items, Ours ours, Rival rival) {
+    if (!wants(name)) return;
+    size_t our_calls = calls_per_round(ours), rival_calls = calls_per_round(rival);
+    std::vector<double> our_times, rival_times;
+    for (int round = 0; round < 15; round++) {
+      our_times.push_back(nanoseconds(ours, our_calls) / double(our_calls * items));
+      rival_times.push_back(nanoseconds(rival, rival_calls) / double(rival_calls * items));
+    }
+    print(name, median(our_times), median(rival_times));
+  }
+
+  static void print(std::string_view name, double ours, double rival) {
+    std::printf("%-52.*s %12.2f ns %12.2f ns %8.2f\n", int(name.size()), name.data(), ours, rival, ours / rival);
+    std::fflush(stdout);
+  }
+
+ private:
+  template <class F>
+  static double nanoseconds(F& f, size_t calls) {
+    auto start = std::chrono::steady_clock::now();
+    for (size_t i = 0; i < calls; i++) f();
+    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count();
+  }
+
+  /// As many calls as take about five milliseconds, so that the clock's own cost doesn't show.
+  template <class F>
+  static size_t calls_per_round(F& f) {
+    size_t calls = 1;
+    while (nanoseconds(f, calls) < 5e6 && calls < (size_t(1) << 30)) calls *= 2;
+    return calls;
+  }
+
+  static double median(std::vector<double> times) {
+    std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
+    return times[times.size() / 2];
+  }
+
+  std::string_view word_;
+};
+
+/// Keeps the compiler from dropping a result that nobody reads.
+template <class T>
+inline void keep(const T& value) {
+  asm volatile("" : : "g"(&value) : "memory");
+}

@@ -1,0 +1,1 @@
+#include "collation/ctype_lib.hpp"

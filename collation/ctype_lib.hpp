@@ -1,0 +1,2 @@
+#pragma once
+// Text comparison and sort keys under named collations.
