@@ -1,0 +1,68 @@
+#pragma once
+// Dates, times and intervals are plain counts, and columns store them as such. They count from 2000-01-01 in the
+// Gregorian calendar, which is taken to hold for all times.
+
+#include <compare>
+#include <cstdint>
+#include <limits>
+
+namespace engine {
+
+constexpr int64_t microseconds_per_day = 86'400'000'000;
+
+/// Days since 2000-01-01. The smallest and the largest number stand for minus and plus infinity.
+struct Date {
+  int32_t v;
+
+  constexpr bool infinite() const {
+    return v == std::numeric_limits<int32_t>::min() || v == std::numeric_limits<int32_t>::max();
+  }
+  auto operator<=>(const Date&) const = default;
+};
+
+/// Microseconds since midnight.
+struct Time {
+  int64_t v;
+  auto operator<=>(const Time&) const = default;
+};
+
+/// Microseconds since 2000-01-01 00:00. The smallest and the largest number stand for minus and plus infinity.
+struct Timestamp {
+  int64_t v;
+  auto operator<=>(const Timestamp&) const = default;
+};
+
+/// The same count as in `Timestamp`, read in UTC. No zone is stored or applied anywhere.
+struct TimestampTz {
+  int64_t v;
+  auto operator<=>(const TimestampTz&) const = default;
+};
+
+/// Three parts that are never turned into each other: a month has no fixed number of days.
+struct Interval {
+  int32_t month, day;
+  int64_t ns;
+
+  constexpr int64_t microseconds() const { return ns / 1000; }
+  bool operator==(const Interval&) const = default;
+};
+
+/// Midnight of the day; an infinite date gives the infinite timestamp of its side. Wraps after the year 294276.
+constexpr Timestamp date_to_timestamp(Date date) {
+  if (date.v == std::numeric_limits<int32_t>::min()) return {std::numeric_limits<int64_t>::min()};
+  if (date.v == std::numeric_limits<int32_t>::max()) return {std::numeric_limits<int64_t>::max()};
+  return {int64_t(uint64_t(date.v) * uint64_t(microseconds_per_day))};
+}
+
+/// The first moment that interval arithmetic takes, 4714-11-24 BC. An earlier one, minus infinity included, is the
+/// fault "Timestamp out of range.".
+constexpr int64_t first_timestamp = -2'451'545 * microseconds_per_day;
+
+/// Adds the interval's months, then its days, then its time, or takes them away where `sign` is -1. The day of the
+/// month stays and may run over: a month after January 31 is March 3, or March 2 in a leap year.
+/// Infinity stays infinite, overflow wraps.
+Timestamp add_interval(Date date, const Interval& interval, int sign = 1);
+Timestamp add_interval(Timestamp timestamp, const Interval& interval, int sign = 1);
+TimestampTz add_interval(TimestampTz timestamp, const Interval& interval, int sign = 1);
+
+}  // namespace engine
