@@ -1,0 +1,75 @@
+#pragma once
+// Memory for the rows of columns: aligned for vector instructions, growable while it has one owner.
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+namespace engine {
+
+/// At least eight bytes behind the end may always be read, so that loops can load whole words.
+class Buffer {
+ public:
+  static constexpr size_t alignment = 64;
+
+  Buffer() = default;
+  explicit Buffer(size_t size) { resize(size); }
+  Buffer(Buffer&& other) noexcept { swap(other); }
+  Buffer& operator=(Buffer&& other) noexcept {
+    swap(other);
+    return *this;
+  }
+  ~Buffer();
+
+  uint8_t* data() { return data_; }
+  const uint8_t* data() const { return data_; }
+  size_t size() const { return size_; }
+
+  /// The content as elements of a type.
+  template <class T>
+  T* as() {
+    return reinterpret_cast<T*>(data_);
+  }
+  template <class T>
+  const T* as() const {
+    return reinterpret_cast<const T*>(data_);
+  }
+
+  void reserve(size_t capacity) {
+    if (capacity > capacity_) grow(capacity);
+  }
+  /// New bytes are left as they are.
+  void resize(size_t size) {
+    reserve(size);
+    size_ = size;
+  }
+  /// Makes room for `more` bytes at the end and returns their place.
+  uint8_t* extend(size_t more) {
+    size_t end = size_;
+    resize(size_ + more);
+    return data_ + end;
+  }
+  void append(const void* bytes, size_t count);
+
+ private:
+  void grow(size_t capacity);
+  void swap(Buffer& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(size_, other.size_);
+    std::swap(capacity_, other.capacity_);
+  }
+
+  uint8_t* data_ = nullptr;
+  size_t size_ = 0, capacity_ = 0;
+};
+
+/// A buffer that nobody changes any more.
+using SharedBuffer = std::shared_ptr<const Buffer>;
+
+inline SharedBuffer share(Buffer buffer) { return std::make_shared<Buffer>(std::move(buffer)); }
+
+/// Takes the buffer back for writing if nobody else holds it; copies it otherwise.
+Buffer take_or_copy(SharedBuffer buffer);
+
+}  // namespace engine

@@ -1,0 +1,91 @@
+#include "column/data_block.hpp"
+
+#include "column/mutable_column.hpp"
+
+namespace engine {
+
+DataBlock::DataBlock() : DataBlock(std::make_shared<std::vector<ColumnType>>()) {}
+
+DataBlock::DataBlock(ColumnTypes types) : meta(std::move(types)) {
+  for (ColumnType type : *meta) columns.emplace_back(type);
+}
+
+DataBlock DataBlock::from_columns(std::vector<Column> columns) {
+  std::vector<ColumnType> types;
+  types.reserve(columns.size());
+  for (const Column& column : columns) types.push_back(column.atttype);
+  DataBlock block;
+  block.meta = std::make_shared<std::vector<ColumnType>>(std::move(types));
+  block.columns = std::move(columns);
+  return block;
+}
+
+DataBlock DataBlock::from_join(const DataBlock& left, const DataBlock& right) {
+  std::vector<Column> columns = left.columns;
+  columns.insert(columns.end(), right.columns.begin(), right.columns.end());
+  return from_columns(std::move(columns));
+}
+
+template <class List>
+static auto& checked(List& columns, size_t i) {
+  if (i >= columns.size())
+    fault("column " + std::to_string(i) + " of a block with " + std::to_string(columns.size()) + " columns");
+  return columns[i];
+}
+
+const Column& DataBlock::column(size_t i) const { return checked(columns, i); }
+const std::optional<Column>& SparseDataBlock::column(size_t i) const { return checked(columns, i); }
+
+std::string DataBlock::debug_text() const {
+  std::string types, texts;
+  for (size_t i = 0; i < columns.size(); i++) {
+    types += (i ? ", " : "") + std::string(name_of((*meta)[i]));
+    texts += (i ? ", " : "") + columns[i].debug_text();
+  }
+  return "DataBlock { meta: [" + types + "], columns: [" + texts + "] }";
+}
+
+std::string SparseDataBlock::debug_text() const {
+  std::string texts;
+  for (size_t i = 0; i < columns.size(); i++)
+    texts += (i ? ", " : "") + (columns[i] ? "Some(" + columns[i]->debug_text() + ")" : std::string("None"));
+  return "SparseDataBlock { columns: [" + texts + "], tuples: " + std::to_string(tuples) + " }";
+}
+
+std::vector<Column> unwrap_sparse_columns(std::vector<std::optional<Column>> columns) {
+  std::vector<Column> present;
+  present.reserve(columns.size());
+  for (auto& column : columns) {
+    if (!column) fault("a column that nobody made is needed");
+    present.push_back(std::move(*column));
+  }
+  return present;
+}
+
+std::vector<Column> build_null_columns(std::span<const ColumnType> types, size_t count) {
+  std::vector<Column> columns;
+  for (ColumnType type : types) {
+    MutableColumn builder(type);
+    fill_builder_with_value(builder, std::nullopt, count);
+    columns.push_back(builder.task_as_column());
+  }
+  return columns;
+}
+
+std::vector<Column> repeat_row_as_columns(std::span<const Column> columns, size_t row, size_t count) {
+  std::vector<Column> repeated;
+  for (const Column& column : columns) {
+    MutableColumn builder(column.atttype);
+    fill_builder_with_value(builder, column.row(row), count);
+    repeated.push_back(builder.task_as_column());
+  }
+  return repeated;
+}
+
+std::vector<Column> slice_columns(std::span<const Column> columns, size_t offset, size_t len) {
+  std::vector<Column> slices;
+  for (const Column& column : columns) slices.push_back(column.slice(offset, len));
+  return slices;
+}
+
+}  // namespace engine

@@ -1,0 +1,70 @@
+#include "scalar/value.hpp"
+
+#include <charconv>
+
+#include "error.hpp"
+
+namespace engine {
+
+template <class To, class From>
+static To convert(const From& value) {
+  return std::visit(
+      [&]<class T>(const T& payload) -> To {
+        if constexpr (std::is_same_v<To, MatValue> && std::is_same_v<T, std::string_view>)
+          return {value.type, std::string(payload)};
+        else if constexpr (std::is_same_v<T, std::string>)
+          return {value.type, std::string_view(payload)};
+        else
+          return {value.type, payload};
+      },
+      value.payload);
+}
+
+MatValue materialize(const Value& value) { return convert<MatValue>(value); }
+Value lend(const MatValue& value) { return convert<Value>(value); }
+
+std::optional<MatValue> materialize(const std::optional<Value>& value) {
+  return value ? std::optional(materialize(*value)) : std::nullopt;
+}
+std::optional<Value> lend(const std::optional<MatValue>& value) {
+  return value ? std::optional(lend(*value)) : std::nullopt;
+}
+
+static std::string payload_text(bool value) { return value ? "true" : "false"; }
+static std::string payload_text(const Interval& value) {
+  return std::to_string(value.month) + ", " + std::to_string(value.day) + ", " + std::to_string(value.ns);
+}
+static std::string payload_text(std::string_view bytes) {
+  std::string text = "[";
+  for (unsigned char byte : bytes) text += (text.size() > 1 ? ", " : "") + std::to_string(byte);
+  return text + "]";
+}
+template <class T>
+  requires std::is_integral_v<T>
+static std::string payload_text(T value) {
+  return std::to_string(value);
+}
+template <class T>
+  requires std::is_floating_point_v<T>
+static std::string payload_text(T value) {
+  char text[400];
+  std::string shortest(text, std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr);
+  return shortest.find_first_not_of("-0123456789") == shortest.npos ? shortest + ".0" : shortest;
+}
+
+static std::string named(std::string_view name, const Value& value) {
+  return std::visit([&](const auto& payload) { return std::string(name) + "(" + payload_text(payload) + ")"; },
+                    value.payload);
+}
+
+std::string debug_text(const Value& value) { return named(name_of(value.type), value); }
+std::string debug_text(const MatValue& value) {
+  return named(value.type == ColumnType::DATE ? "DATA" : name_of(value.type), lend(value));
+}
+
+void unexpected_value(const Value& value, ColumnType needed) {
+  bool bytes = kind_of(needed) == Kind::Bytes;
+  fault((bytes ? "Got unexpected value:" : "unexpected value type: ") + debug_text(value));
+}
+
+}  // namespace engine
