@@ -71,7 +71,7 @@ std::string_view variant_content(const std::variant<First, A...>*) {
   return "newtype variant";
 }
 
-/// A std::variant or a type derived from one.
+/// A type derived from std::variant. (A mere alias has no namespace of its own in which its names would be found.)
 template <Named T>
 requires std::is_class_v<T>
 struct Codec<T> {

@@ -18,7 +18,9 @@ size_t find_member(std::span<const Member> members, std::string_view key, size_t
 void* place(void* record, const Member& member) { return static_cast<char*>(record) + member.offset; }
 const void* place(const void* record, const Member& member) { return static_cast<const char*>(record) + member.offset; }
 
-std::string quoted(std::string_view key) { return "`" + std::string(key) + "`"; }
+std::string field(std::string_view problem, std::string_view key) {
+  return std::string(problem).append(" field `").append(key).append("`");
+}
 
 void read_sequence(Reader& in, const Description& description, void* record) {
   Elements elements(in, {});
@@ -46,14 +48,14 @@ void read_members(Entries& entries, const Description& description, void* record
       continue;
     }
     const Member& member = description.members[i];
-    if (seen >> i & 1) in.fail("duplicate field " + quoted(member.key));
+    if (seen >> i & 1) in.fail(field("duplicate", member.key));
     seen |= uint64_t(1) << i;
     in.colon();
     member.kind->read(in, place(record, member));
     expected = i + 1;
   }
   for (const Member& member : description.members) {
-    if (!(seen & 1) && !member.kind->optional) in.fail("missing field " + quoted(member.key));
+    if (!(seen & 1) && !member.kind->optional) in.fail(field("missing", member.key));
     seen >>= 1;
   }
 }

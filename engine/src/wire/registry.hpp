@@ -33,7 +33,6 @@ struct View {
 
 template <class T, class Interface>
 struct Tagged : Interface {
-  using Interface::Interface;
   View wire_view() const override { return View::of(describe<T>().name, static_cast<const T&>(*this)); }
 };
 
