@@ -25,7 +25,8 @@ static const std::shared_ptr<const Array>& no_rows(Kind kind) {
 Column::Column(ColumnType type) : atttype(type), array_(no_rows(kind_of(type))) {}
 
 Column::Column(ColumnType type, Array array) : atttype(type) {
-  if (array.validity && array.validity.size() != array.len) fault("validity mask length must match the number of values");
+  if (array.validity && array.validity.size() != array.len)
+    fault("validity mask length must match the number of values");
   array_ = std::make_shared<Array>(std::move(array));
 }
 
@@ -64,6 +65,11 @@ void Column::wrong_kind(Kind wanted) const {
   constexpr std::string_view names[] = {"bits",          "16-bit integers", "32-bit integers", "64-bit integers",
                                         "32-bit floats", "64-bit floats",   "intervals",       "bytes"};
   fault("a column of type " + std::string(name_of(atttype)) + " holds no " + std::string(names[size_t(wanted)]));
+}
+
+const void* Column::elements(ColumnType expected) const {
+  if (kind_of(expected) != kind_of(atttype)) wrong_kind(kind_of(expected));
+  return array_->values->data() + array_->start * width_of(atttype);
 }
 
 std::optional<Value> Column::row(size_t i) const {

@@ -71,11 +71,14 @@ class Column {
     if constexpr (std::is_same_v<T, bool>)
       return array_->bits;
     else if constexpr (std::is_same_v<T, std::string_view>)
-      return ByteRows{array_->values->as<int32_t>() + array_->start,
-                      array_->data ? array_->data->as<char>() : nullptr, array_->len};
+      return ByteRows{array_->values->as<int32_t>() + array_->start, array_->data ? array_->data->as<char>() : nullptr,
+                      array_->len};
     else
       return std::span<const T>(array_->values->as<T>() + array_->start, array_->len);
   }
+
+  /// The rows of fixed width as they lie in memory, for loops that are picked by type from a table.
+  const void* elements(ColumnType expected) const;
 
   /// The value of a row, null if absent.
   std::optional<Value> row(size_t i) const;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "typ/datetime.hpp"
+#include "wire/names.hpp"
 
 namespace engine {
 
@@ -26,24 +27,24 @@ enum class ColumnType : uint8_t {
   INTERVAL,
   BINARY
 };
+WIRE_NAMES(ColumnType, "BOOL", "INT2", "INT4", "INT8", "FLOAT4", "FLOAT8", "DECIMAL", "DATE", "TIME", "TIMESTAMP",
+           "TIMESTAMPTZ", "INTERVAL", "BINARY")
 
 /// How the rows lie in memory. Columns of one kind can take each other's rows.
 enum class Kind : uint8_t { Bit, Int16, Int32, Int64, Float32, Float64, Interval, Bytes };
 
-struct TypeInfo {
-  std::string_view name;
-  Kind kind;
-};
+inline constexpr Kind kinds[] = {Kind::Bit,     Kind::Int16,    Kind::Int32, Kind::Int64, Kind::Float32,
+                                 Kind::Float64, Kind::Bytes,    Kind::Int32, Kind::Int64, Kind::Int64,
+                                 Kind::Int64,   Kind::Interval, Kind::Bytes};
+constexpr Kind kind_of(ColumnType type) { return kinds[size_t(type)]; }
 
-inline constexpr TypeInfo column_types[] = {
-    {"BOOL", Kind::Bit},          {"INT2", Kind::Int16},         {"INT4", Kind::Int32},     {"INT8", Kind::Int64},
-    {"FLOAT4", Kind::Float32},    {"FLOAT8", Kind::Float64},     {"DECIMAL", Kind::Bytes},  {"DATE", Kind::Int32},
-    {"TIME", Kind::Int64},        {"TIMESTAMP", Kind::Int64},    {"TIMESTAMPTZ", Kind::Int64},
-    {"INTERVAL", Kind::Interval}, {"BINARY", Kind::Bytes},
-};
+inline std::string_view name_of(ColumnType type) { return wire::names_of<ColumnType>()[size_t(type)]; }
 
-constexpr std::string_view name_of(ColumnType type) { return column_types[size_t(type)].name; }
-constexpr Kind kind_of(ColumnType type) { return column_types[size_t(type)].kind; }
+/// Bytes per row of fixed width; 0 for bits and bytes.
+constexpr size_t width_of(ColumnType type) {
+  constexpr size_t widths[] = {0, 2, 4, 8, 4, 8, 16, 0};
+  return widths[size_t(kind_of(type))];
+}
 
 /// Calls `f.operator()<T>()` with the C++ type of one row: bool, an integer, a float, `Interval`, or
 /// `std::string_view` for DECIMAL and BINARY. Whatever is said for every type is said once, through this.

@@ -35,7 +35,9 @@ MutableColumn::MutableColumn(Column column) : MutableColumn(column.atttype) {
   });
 }
 
-void MutableColumn::wrong_kind() const { fault("rows of another kind for a column of type " + std::string(name_of(type_))); }
+void MutableColumn::wrong_kind() const {
+  fault("rows of another kind for a column of type " + std::string(name_of(type_)));
+}
 
 void MutableColumn::check_kind(const Column& source) const {
   if (kind_of(source.atttype) != kind_of(type_)) wrong_kind();

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "error.hpp"
+#include "wire/wire.hpp"
 
 namespace engine {
 
@@ -30,6 +31,13 @@ std::optional<Value> lend(const std::optional<MatValue>& value) {
   return value ? std::optional(lend(*value)) : std::nullopt;
 }
 
+/// Peers know the types of values in this order, and the date under this name.
+static constexpr ColumnType wire_order[] = {
+    ColumnType::BOOL,      ColumnType::INT2,        ColumnType::INT4,    ColumnType::INT8, ColumnType::FLOAT4,
+    ColumnType::FLOAT8,    ColumnType::DECIMAL,     ColumnType::BINARY,  ColumnType::DATE, ColumnType::TIME,
+    ColumnType::TIMESTAMP, ColumnType::TIMESTAMPTZ, ColumnType::INTERVAL};
+static std::string_view wire_name(ColumnType type) { return type == ColumnType::DATE ? "DATA" : name_of(type); }
+
 static std::string payload_text(bool value) { return value ? "true" : "false"; }
 static std::string payload_text(const Interval& value) {
   return std::to_string(value.month) + ", " + std::to_string(value.day) + ", " + std::to_string(value.ns);
@@ -40,12 +48,10 @@ static std::string payload_text(std::string_view bytes) {
   return text + "]";
 }
 template <class T>
-  requires std::is_integral_v<T>
-static std::string payload_text(T value) {
-  return std::to_string(value);
-}
+requires std::is_integral_v<T>
+static std::string payload_text(T value) { return std::to_string(value); }
 template <class T>
-  requires std::is_floating_point_v<T>
+requires std::is_floating_point_v<T>
 static std::string payload_text(T value) {
   char text[400];
   std::string shortest(text, std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr);
@@ -58,9 +64,7 @@ static std::string named(std::string_view name, const Value& value) {
 }
 
 std::string debug_text(const Value& value) { return named(name_of(value.type), value); }
-std::string debug_text(const MatValue& value) {
-  return named(value.type == ColumnType::DATE ? "DATA" : name_of(value.type), lend(value));
-}
+std::string debug_text(const MatValue& value) { return named(wire_name(value.type), lend(value)); }
 
 void unexpected_value(const Value& value, ColumnType needed) {
   bool bytes = kind_of(needed) == Kind::Bytes;
@@ -68,3 +72,40 @@ void unexpected_value(const Value& value, ColumnType needed) {
 }
 
 }  // namespace engine
+
+namespace engine::wire {
+
+void Codec<MatValue>::read(Reader& in, MatValue& value) {
+  static const auto& names = *new auto([] {
+    std::vector<std::string_view> names;
+    for (ColumnType type : wire_order) names.push_back(wire_name(type));
+    return names;
+  }());
+  VariantObject object(in, {"MatValue", names}, "newtype variant");
+  value.type = wire_order[object.position()];
+  visit(kind_of(value.type), [&]<class T>() {
+    if constexpr (std::is_same_v<T, std::string_view>) {
+      Bytes bytes;
+      Codec<Bytes>::read(in, bytes);
+      value.payload = std::string(bytes.begin(), bytes.end());
+    } else {
+      Codec<T>::read(in, value.payload.template emplace<T>());
+    }
+  });
+  object.end();
+}
+
+void Codec<MatValue>::write(std::string& out, const MatValue& value) {
+  ((out += "{\"") += wire_name(value.type)) += "\":";
+  std::visit(
+      [&]<class T>(const T& payload) {
+        if constexpr (std::is_same_v<T, std::string>)
+          Codec<Bytes>::write(out, Bytes(payload.begin(), payload.end()));
+        else
+          Codec<T>::write(out, payload);
+      },
+      value.payload);
+  out += '}';
+}
+
+}  // namespace engine::wire

@@ -47,3 +47,15 @@ T unwrap(const Value& value, ColumnType type) {
 }
 
 }  // namespace engine
+
+namespace engine::wire {
+
+/// `{"INT4":42}`. Bytes are an array of numbers, and a date is called "DATA".
+template <>
+struct Codec<MatValue> {
+  static void read(Reader& in, MatValue& value);
+  static void write(std::string& out, const MatValue& value);
+  static void debug(std::string& out, const MatValue& value) { out += debug_text(value); }
+};
+
+}  // namespace engine::wire

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <limits>
 
+#include "wire/record.hpp"
+
 namespace engine {
 
 constexpr int64_t microseconds_per_day = 86'400'000'000;
@@ -42,6 +44,8 @@ struct TimestampTz {
 struct Interval {
   int32_t month, day;
   int64_t ns;
+
+  WIRE_NAMED(Interval, "MonthDayNano", month, day, ns)
 
   constexpr int64_t microseconds() const { return ns / 1000; }
   bool operator==(const Interval&) const = default;

@@ -31,15 +31,15 @@ struct Kind {
 };
 
 template <class T>
+inline constexpr bool may_be_absent = requires { typename Codec<T>::optional; };
+
+template <class T>
 inline constexpr Kind kind = {
     [](Reader& in, void* value) { Codec<T>::read(in, *static_cast<T*>(value)); },
     [](std::string& out, const void* value) { Codec<T>::write(out, *static_cast<const T*>(value)); },
     [](std::string& out, const void* value) { Codec<T>::debug(out, *static_cast<const T*>(value)); },
-    requires {typename Codec<T>::optional;
-}  // namespace engine::wire
-,
-}
-;
+    may_be_absent<T>,
+};
 
 struct Member {
   std::string_view key;
@@ -106,7 +106,12 @@ struct Codec<T> {
     static constexpr ::engine::wire::Member members[] = {FOR_EACH(WIRE_MEMBER, __VA_ARGS__){}}; \
     static constexpr ::engine::wire::Description description{name, members};                    \
     return description;                                                                         \
+  }                                                                                             \
+  template <class Self = Type>                                                                  \
+  static bool wire_equal([[maybe_unused]] const Self& a, [[maybe_unused]] const Self& b) {       \
+    return FOR_EACH(WIRE_EQUAL, __VA_ARGS__) true;                                              \
   }
+#define WIRE_EQUAL(member) a.member == b.member&&
 #define WIRE_MEMBER(member) \
   {::engine::wire::key_of(#member), offsetof(Self, member), &::engine::wire::kind<decltype(Self::member)>},
 

@@ -1,0 +1,42 @@
+#include "scalar/function_register.hpp"
+
+#include "scalar/aggref.hpp"
+#include "scalar/boolexpr.hpp"
+#include "scalar/coalesce.hpp"
+#include "scalar/constant.hpp"
+#include "scalar/num_cast.hpp"
+#include "scalar/param.hpp"
+#include "scalar/variable.hpp"
+
+namespace engine {
+
+void FunctionMap::add(std::string signature, ScalarConstructor constructor) {
+  auto [at, added] = map_.emplace(std::move(signature), std::move(constructor));
+  if (!added) fault("Find conflict scalar function digest: \"" + at->first + "\"");
+}
+
+const ScalarConstructor* FunctionMap::find(std::string_view signature) const {
+  auto at = map_.find(signature);
+  return at == map_.end() ? nullptr : &at->second;
+}
+
+const ScalarConstructor* lookup_cast_func(std::string_view signature) {
+  static const auto& casts = *new FunctionMap([] {
+    FunctionMap casts;
+    register_num_casts(casts);
+    return casts;
+  }());
+  return casts.find(signature);
+}
+
+void ScalarNode::wire_register(wire::Registry<ScalarNode>& types) {
+  types.add<Constant>();
+  types.add<Variable>();
+  types.add<ScalarAggref>();
+  types.add<Parameter>();
+  types.add<ScalarBool>();
+  types.add<ScalarCoalesce>();
+  register_num_casts(types);
+}
+
+}  // namespace engine

@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "column/mutable_column.hpp"
+#include "scalar/aggref.hpp"
+#include "scalar/boolexpr.hpp"
+#include "scalar/coalesce.hpp"
+#include "scalar/num_cast.hpp"
+#include "scalar/param.hpp"
+#include "scalar/scalar_state.hpp"
+#include "scalar/variable.hpp"
+
+using namespace engine;
+
+static Expr column(uint64_t number, ColumnType type) {
+  return std::make_shared<Variable>(type, VarKind::DirectVar, number);
+}
+static Expr constant(ColumnType type, Value::Payload payload) {
+  return std::make_shared<Constant>(Value{type, payload}, type);
+}
+
+/// Fails on any row that is asked for.
+struct Failing final : ScalarType<Failing> {
+  WIRE(Failing)
+  ColumnType typ() const override { return ColumnType::BOOL; }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { throw Error::internal("asked"); }
+  Column vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const override {
+    if (!mask || mask.unset() < mask.size()) throw Error::internal("asked");
+    return repeated(ColumnType::BOOL, std::nullopt, state.tuples());
+  }
+};
+
+/// Truth values as BOOL columns; under each null lies a set bit.
+static Column truths(std::string_view text) {
+  BitmapBuilder bits, validity;
+  for (char c : text) {
+    bits.push(c != 'f');
+    validity.push(c != 'n');
+  }
+  return Column::of_bits(bits.finish(), validity.finish());
+}
+static std::string text_of(const Column& column) {
+  std::string text;
+  for (size_t i = 0; i < column.len(); i++) {
+    auto value = column.row(i);
+    text += !value ? 'n' : std::get<bool>(value->payload) ? 't' : 'f';
+  }
+  return text;
+}
+
+TEST(ScalarBool, FollowsTheTruthTablesByRowAndByBatch) {
+  DataBlock block = DataBlock::from_columns({truths("tttfffnnn"), truths("tfntfntfn")});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  struct {
+    BoolType type;
+    const char* expected;
+  } cases[] = {{BoolType::AND, "tfnfffnfn"}, {BoolType::OR, "ttttfntnn"}, {BoolType::NOT, "ffftttnnn"}};
+  for (auto& [type, expected] : cases) {
+    ExprList operands = {column(1, ColumnType::BOOL), column(2, ColumnType::BOOL)};
+    if (type == BoolType::NOT) operands.pop_back();
+    EXPECT_EQ(text_of(ScalarBool(operands, type).vectorized_eval(state, {})), expected);
+    for (size_t row = 0; row < 9; row++) {
+      ExprList values;
+      for (size_t i = 0; i < operands.size(); i++)
+        values.push_back(std::make_shared<Constant>(block.column(i).row(row), ColumnType::BOOL));
+      auto value = ScalarBool(values, type).eval(state);
+      EXPECT_EQ(!value ? 'n' : std::get<bool>(value->payload) ? 't' : 'f', expected[row]);
+    }
+  }
+}
+
+TEST(ScalarBool, AsksLaterOperandsOnlyForOpenRows) {
+  DataBlock block = DataBlock::from_columns({truths("ttt"), truths("fff"), truths("tnt")});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  Expr failing = std::make_shared<Failing>();
+  EXPECT_EQ(text_of(ScalarBool({column(1, ColumnType::BOOL), failing}, BoolType::OR).vectorized_eval(state, {})),
+            "ttt");
+  EXPECT_EQ(text_of(ScalarBool({column(2, ColumnType::BOOL), failing}, BoolType::AND).vectorized_eval(state, {})),
+            "fff");
+  EXPECT_THROW(ScalarBool({column(3, ColumnType::BOOL), failing}, BoolType::OR).vectorized_eval(state, {}), Error);
+  // A row that an outer expression has settled is settled for the operands of an inner one.
+  Expr inner = std::make_shared<ScalarBool>(ExprList{column(1, ColumnType::BOOL), failing}, BoolType::AND);
+  EXPECT_EQ(text_of(ScalarBool({column(1, ColumnType::BOOL), inner}, BoolType::OR).vectorized_eval(state, {})), "ttt");
+}
+
+TEST(ScalarCoalesce, TakesTheFirstValueOfEachRow) {
+  std::vector<std::optional<Value>> rows(100);
+  rows[70] = Value{ColumnType::INT4, 7};
+  MutableColumn builder(ColumnType::INT4);
+  extend_builder_from_values(builder, rows);
+  DataBlock block = DataBlock::from_columns({builder.task_as_column()});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  ScalarCoalesce coalesce({column(1, ColumnType::INT4), constant(ColumnType::INT4, 1), std::make_shared<Failing>()});
+  Column result = coalesce.vectorized_eval(state, {});
+  for (size_t i = 0; i < 100; i++) EXPECT_EQ(std::get<int32_t>(result.row(i)->payload), i == 70 ? 7 : 1);
+}
+
+TEST(NumCast, CutsAndSaturates) {
+  double inf = std::numeric_limits<double>::infinity();
+  struct {
+    Value from;
+    ColumnType target;
+    Value::Payload expected;
+  } cases[] = {
+      {{ColumnType::INT4, 70000}, ColumnType::INT2, int16_t(4464)},
+      {{ColumnType::INT8, int64_t(4294967297)}, ColumnType::INT4, 1},
+      {{ColumnType::INT4, 16777217}, ColumnType::FLOAT4, 16777216.0f},
+      {{ColumnType::FLOAT8, -2.7}, ColumnType::INT4, -2},
+      {{ColumnType::FLOAT8, 1e10}, ColumnType::INT4, INT32_MAX},
+      {{ColumnType::FLOAT8, 9223372036854775807.0}, ColumnType::INT8, INT64_MAX},
+      {{ColumnType::FLOAT8, -inf}, ColumnType::INT8, INT64_MIN},
+      {{ColumnType::FLOAT8, std::nan("")}, ColumnType::INT4, 0},
+      {{ColumnType::FLOAT4, 40000.5f}, ColumnType::INT2, int16_t(32767)},
+  };
+  DataBlock block = DataBlock::from_columns({truths("t")});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  for (auto& [from, target, expected] : cases) {
+    Expr cast = cast_expr(constant(from.type, from.payload), target);
+    Value result{target, expected};
+    EXPECT_EQ(lend(*cast->eval(state)), result) << cast->debug_text();
+    EXPECT_EQ(*cast->vectorized_eval(state, {}).row(0), result) << cast->debug_text();
+  }
+}
+
+TEST(ScalarExecState, SaysWhichInputItLacks) {
+  DataBlock block = DataBlock::from_columns({truths("t")});
+  ScalarExecState empty, outer_row{.input_slot = SlotSemiAntiColumns{block, 0, block}};
+  auto detail = [](auto f) {
+    try {
+      f();
+    } catch (const Error& e) {
+      return e.detail();
+    }
+    return std::string("no error");
+  };
+  EXPECT_EQ(detail([&] { empty.tuples(); }), "unexpected input slot type SlotDummy");
+  EXPECT_EQ(detail([&] { empty.param(3); }), "missing param: 3");
+  EXPECT_EQ(detail([&] { empty.aggref_column(0); }), "The aggref slot should be COLUMN, but got None");
+  EXPECT_EQ(detail([&] { column(1, ColumnType::BOOL)->eval(empty); }),
+            "The tuple interface has been deprecated, please use a vectorized interface.");
+  EXPECT_FALSE(empty.aggref(0));
+  EXPECT_EQ(&outer_row.inner_column(0), &block.columns[0]);
+  Variable variable(ColumnType::BOOL, VarKind::OuterVar, 1);
+  EXPECT_TRUE(variable.is_constant(outer_row));
+  EXPECT_EQ(text_of(variable.vectorized_eval(outer_row, {})), "t");
+}
+
+TEST(ScalarNode, TravelsAsTextAndComparesByContent) {
+  const char* text =
+      R"({"type":"ScalarBool","input":[{"type":"Casti4toi8","input":[{"type":"Constant","val":{"DATA":5},"typ":"DATE"}],)"
+      R"("typ":"INT8"},{"type":"Parameter","external":true,"paramid":1,"typ":"INT4"},)"
+      R"({"type":"Variable","ty":"INT8","varno":"InnerVar","attrno":2},{"type":"ScalarCoalesce","input":[]}],"ty":"AND"})";
+  Expr expr = wire::read<Expr>(text);
+  EXPECT_EQ(wire::write(expr), text);
+  EXPECT_TRUE(expr == wire::read<Expr>(text));
+  Expr other = modify_scalar_tree(expr, [](const Expr& e) {
+    return dynamic_cast<const Parameter*>(e.get()) ? constant(ColumnType::INT4, 1) : Expr();
+  });
+  EXPECT_FALSE(expr == other);
+  EXPECT_EQ(other->children()[1]->debug_text(), "Constant { val: Some(INT4(1)), typ: INT4 }");
+  EXPECT_EQ(expr->children()[1]->debug_text(), "Parameter { external: true, paramid: 1, typ: INT4 }");
+}
