@@ -48,8 +48,8 @@ struct Operator : Expression {
 const std::vector<std::string> operators = [] {
   std::vector<std::string> names;
   for (const char* operation : {"EQ", "NEq", "LT", "LE", "GT", "GE", "Plus", "Minus", "Times", "Over", "Mod"}) {
-    for (const char* types : {"i2i2", "i2i4", "i2i8", "i4i2", "i4i4", "i4i8", "i8i2", "i8i4", "i8i8", "f4f4", "f4f8",
-                              "f8f4", "f8f8", "dd", "tt", "ddi", "tti", "zz", "bb", "ss"}) {
+    for (const char* types : {"i2i2", "i2i4", "i2i8", "i4i2", "i4i4", "i4i8", "i8i2", "i8i4", "i8i8", "f4f4",
+                              "f4f8", "f8f4", "f8f8", "dd",   "tt",   "ddi",  "tti",  "zz",   "bb",   "ss"}) {
       names.push_back(std::string(operation) + types);
     }
   }
@@ -95,6 +95,11 @@ int main(int argc, char** argv) {
     document.Parse(text.data(), text.size());
     keep(document);
   };
-  bench.compare("write an expression node (rival: parse)", nodes, [&] { keep(wire::write(plan)); }, parse);
-  bench.compare("read an expression node (rival: parse)", nodes, [&] { keep(wire::read<Expr>(text)); }, parse);
+  auto read = [&] { keep(wire::read<Expr>(text)); };
+  auto write_and_read = [&] {
+    keep(wire::write(plan));
+    read();
+  };
+  bench.compare("wire: read an expression node (rival: parse)", nodes, read, parse);
+  bench.compare("wire: write and read one (rival: parse)", nodes, write_and_read, parse);
 }

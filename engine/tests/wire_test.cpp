@@ -207,8 +207,7 @@ const Case cases[] = {
 
     // Every other kind of member.
     {mixed, R"({"union":true,"_mark":null,"fields":[["a","Left"]],"ratio":1.5})", ""},
-    {mixed, R"({"union":true,"_mark":null,"fields":[]})",
-     R"({"union":true,"_mark":null,"fields":[],"ratio":null})"},
+    {mixed, R"({"union":true,"_mark":null,"fields":[]})", R"({"union":true,"_mark":null,"fields":[],"ratio":null})"},
     {mixed, R"({"union":true,"fields":[]})", "missing field `_mark` at line 1 column 26"},
     {mixed, R"({"_mark":{}})", "invalid type: map, expected unit at line 1 column 9"},
     {mixed, R"({"union":1})", "invalid type: integer `1`, expected a boolean at line 1 column 10"},
@@ -222,8 +221,7 @@ const Case cases[] = {
     {node, R"({"type":"Minus","inputs":[{"type":"Constant","val":{"INT4":1},"direction":"SortAsc"}]})", ""},
     {node, R"({"type":"Lookup","step":[1,2,3],"params":{"7":{"type":"Comparator"}}})",
      R"({"type":"Lookup","step":{"month":1,"day":2,"ns":3},"params":{"7":{"type":"Comparator"}},"limit":null})"},
-    {node, R"({"type":"Lookup","params":{"x":1}})",
-     "invalid type: string \"x\", expected u32 at line 1 column 30"},
+    {node, R"({"type":"Lookup","params":{"x":1}})", "invalid type: string \"x\", expected u32 at line 1 column 30"},
     {node, R"({"type":"HashShuffle"})",
      "unknown variant `HashShuffle`, expected one of `Comparator`, `Constant`, `Lookup`, `Minus`, `Plus`, `Series` at "
      "line 1 column 21"},
@@ -250,8 +248,7 @@ const Case cases[] = {
     {node, R"({"x":)" + deep_brackets + R"(,"type":"Comparator"})", "recursion limit exceeded at line 1 column 131"},
 
     // A whole record.
-    {task,
-     R"({"task_id":7,"name":"a","plan":{"type":"Comparator"},"children":[],"paramset":[3,1,3]})",
+    {task, R"({"task_id":7,"name":"a","plan":{"type":"Comparator"},"children":[],"paramset":[3,1,3]})",
      R"({"task_id":7,"name":"a","plan":{"type":"Comparator"},"children":[],"paramset":[1,3]})"},
     {task, R"([7,"a",{"type":"Comparator"},[[8,"b",{"type":"Comparator"},[],[]]],[]])",
      R"({"task_id":7,"name":"a","plan":{"type":"Comparator"},"children":[{"task_id":8,"name":"b","plan":)"
@@ -269,9 +266,9 @@ TEST(Wire, ReadsAndWrites) {
 TEST(Wire, WritesNumbersAsPeersDo) {
   constexpr double infinite = std::numeric_limits<double>::infinity();
   const std::pair<double, std::string> wide[] = {
-      {0, "0.0"},         {-0.0, "-0.0"},     {1e15, "1000000000000000.0"}, {1e16, "1e16"}, {123456.75, "123456.75"},
-      {1e-5, "0.00001"},  {1e-6, "1e-6"}, {1.5e300, "1.5e300"},         {-2.5e-7, "-2.5e-7"},
-      {infinite, "null"}, {0.0 / 0.0, "null"}};
+      {0, "0.0"},         {-0.0, "-0.0"}, {1e15, "1000000000000000.0"}, {1e16, "1e16"},       {123456.75, "123456.75"},
+      {1e-5, "0.00001"},  {1e-6, "1e-6"}, {1.5e300, "1.5e300"},         {-2.5e-7, "-2.5e-7"}, {infinite, "null"},
+      {0.0 / 0.0, "null"}};
   for (const auto& [number, text] : wide) EXPECT_EQ(wire::write(number), text);
   EXPECT_EQ(wire::write(0.1f), "0.1");
   EXPECT_EQ(wire::write(1e13f), "1e13");
@@ -343,10 +340,18 @@ TEST(Wire, SurvivesDamagedTexts) {
     for (size_t change = below(3); change < 3 && !text.empty(); change++) {
       size_t at = below(text.size()), length = below(std::min<size_t>(text.size() - at, 20)) + 1;
       switch (below(4)) {
-        case 0: text.resize(at); break;
-        case 1: text[at] = characters[below(characters.size())]; break;
-        case 2: text.erase(at, length); break;
-        case 3: text.insert(below(text.size()), text.substr(at, length)); break;
+        case 0:
+          text.resize(at);
+          break;
+        case 1:
+          text[at] = characters[below(characters.size())];
+          break;
+        case 2:
+          text.erase(at, length);
+          break;
+        case 3:
+          text.insert(below(text.size()), text.substr(at, length));
+          break;
       }
     }
     std::string once = seed.again(text);

@@ -16,6 +16,7 @@ class Reader {
 
   /// The next character that isn't blank, not consumed.
   char peek(const char* at_end = "EOF while parsing a value") {
+    if (at_<end_&& * at_> ' ') return *at_;
     while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) at_++;
     if (at_ == end_) fail(at_end);
     return *at_;

@@ -1,6 +1,6 @@
 #include "wire/registry.hpp"
 
-#include <algorithm>
+#include <set>
 
 #include "error.hpp"
 #include "wire/names.hpp"
@@ -9,16 +9,15 @@
 namespace engine::wire {
 
 void TypeNames::add(std::string_view name) {
-  auto at = std::lower_bound(names_.begin(), names_.end(), name);
-  if (at != names_.end() && *at == name) fault("two types are called " + std::string(name));
-  positions_.insert(positions_.begin() + (at - names_.begin()), names_.size());
-  names_.insert(at, name);
+  if (!positions_.emplace(name, positions_.size()).second) fault("two types are called " + std::string(name));
 }
 
 size_t TypeNames::find(Reader& in, std::string_view name) const {
-  auto at = std::lower_bound(names_.begin(), names_.end(), name);
-  if (at == names_.end() || *at != name) unknown_variant(in, name, names_);
-  return positions_[at - names_.begin()];
+  auto found = positions_.find(name);
+  if (found != positions_.end()) return found->second;
+  std::set<std::string_view> sorted;
+  for (const auto& [known, position] : positions_) sorted.insert(known);
+  unknown_variant(in, name, std::vector(sorted.begin(), sorted.end()));
 }
 
 namespace {

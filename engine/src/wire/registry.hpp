@@ -13,6 +13,7 @@
 // keeps its own and says `return wire::View::of(name, *this);`.
 
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "wire/record.hpp"
@@ -36,16 +37,15 @@ struct Tagged : Interface {
   View wire_view() const override { return View::of(describe<T>().name, static_cast<const T&>(*this)); }
 };
 
-/// The names of an interface's types, sorted.
+/// The names of an interface's types.
 class TypeNames {
  public:
   void add(std::string_view name);
-  /// The position in the order of adding.
+  /// How many names were added before this one. Fails with all names for one that wasn't.
   size_t find(Reader& in, std::string_view name) const;
 
  private:
-  std::vector<std::string_view> names_;
-  std::vector<size_t> positions_;
+  std::unordered_map<std::string_view, size_t> positions_;
 };
 
 /// Makes an object from the name of its type. Filled once, when the first one is read.
