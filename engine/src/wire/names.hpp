@@ -33,6 +33,7 @@ const Names& names_of() {
 /// Fails with the names that would have been right.
 [[noreturn]] void unknown_variant(Reader& in, std::string_view found, std::span<const std::string_view> names);
 size_t read_name(Reader& in, const Names& names);
+
 /// The object `{"NAME":value}` around the value of a variant.
 class VariantObject {
  public:

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <cstring>
-#include <limits>
 
 #include "error.hpp"
 #include "wire/text.hpp"
@@ -70,8 +68,8 @@ std::string describe_number(std::string_view number) {
 
 }  // namespace
 
-void Reader::fail(std::string text, int ahead) const {
-  const char* stop = held_ ? held_ : std::min(at_ + ahead, end_);
+void Reader::fail_at(const char* stop, std::string text) const {
+  if (held_) stop = held_;
   auto line = 1 + std::count(begin_, stop, '\n');
   const char* line_start = stop;
   while (line_start > begin_ && line_start[-1] != '\n') line_start--;
@@ -108,20 +106,18 @@ std::string Reader::found() {
 
 void Reader::word(std::string_view word) {
   size_t length = std::min(word.size(), size_t(end_ - at_));
-  if (std::string_view(at_, length) != word) fail("expected ident", 1);
+  if (std::string_view(at_, length) != word) refuse("expected ident");
   at_ += word.size();
 }
 
 void Reader::colon() {
-  if (peek("EOF while parsing an object") != ':') fail("expected `:`", 1);
+  if (peek("EOF while parsing an object") != ':') refuse("expected `:`");
   at_++;
 }
 
 void Reader::finish() {
-  while (at_ < end_) {
-    if (!std::strchr(" \n\r\t", *at_) || !*at_) fail("trailing characters", 1);
-    at_++;
-  }
+  skip_blanks();
+  if (at_ < end_) refuse("trailing characters");
 }
 
 void Reader::open() {
@@ -135,12 +131,12 @@ bool Reader::next(bool first, char closing) {
   char c = peek(object ? "EOF while parsing an object" : "EOF while parsing a list");
   if (c == closing) return false;
   if (!first) {
-    if (c != ',') fail(object ? "expected `,` or `}`" : "expected `,` or `]`", 1);
+    if (c != ',') refuse(object ? "expected `,` or `}`" : "expected `,` or `]`");
     at_++;
     c = peek();
-    if (c == closing) fail("trailing comma", 1);
+    if (c == closing) refuse("trailing comma");
   }
-  if (object && c != '"') fail("key must be a string", 1);
+  if (object && c != '"') refuse("key must be a string");
   return true;
 }
 
@@ -205,9 +201,9 @@ std::string_view Reader::unescape(const char* start) {
       escape();
       continue;
     }
-    if (uint8_t(*at_) < 0x20) fail("control character (\\u0000-\\u001F) found while parsing a string", 1);
+    if (uint8_t(*at_) < 0x20) refuse("control character (\\u0000-\\u001F) found while parsing a string");
     size_t length = character_length(at_, end_);
-    if (length == 0) fail("invalid unicode code point", 1);
+    if (length == 0) refuse("invalid unicode code point");
     unescaped_.append(at_, length);
     at_ += length;
   }
@@ -218,7 +214,7 @@ void Reader::escape() {
   if (*at_ != 'u') {
     static constexpr std::string_view letters = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
     size_t letter = letters.find(*at_);
-    if (letter == letters.npos) fail("invalid escape", 1);
+    if (letter == letters.npos) refuse("invalid escape");
     unescaped_ += meanings[letter];
     at_++;
     return;
@@ -228,7 +224,7 @@ void Reader::escape() {
   unsigned code = hex4();
   if (is_low(code)) fail("lone leading surrogate in hex escape");
   if (is_high(code)) {  // the second half of a character beyond U+FFFF must follow
-    if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') fail("unexpected end of hex escape", 1);
+    if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') refuse("unexpected end of hex escape");
     at_++;
     unsigned low = hex4();
     if (!is_low(low)) fail("lone leading surrogate in hex escape");
@@ -240,7 +236,7 @@ void Reader::escape() {
 unsigned Reader::hex4() {
   at_++;  // the u
   unsigned code = 0;
-  if (end_ - at_ < 4 || std::from_chars(at_, at_ + 4, code, 16).ptr != at_ + 4) fail("invalid escape", 1);
+  if (end_ - at_ < 4 || std::from_chars(at_, at_ + 4, code, 16).ptr != at_ + 4) refuse("invalid escape");
   at_ += 4;
   return code;
 }
@@ -258,17 +254,17 @@ std::string_view Reader::number() {
   const char* first = at_;
   if (digits() == 0) {
     at_ = start;
-    fail("expected value", 1);
+    refuse("expected value");
   }
   if (*first == '0' && at_ - first > 1) fail("invalid number");
   if (at_ < end_ && *at_ == '.') {
     at_++;
-    if (digits() == 0) fail("invalid number", 1);
+    if (digits() == 0) refuse("invalid number");
   }
   if (at_ < end_ && (*at_ == 'e' || *at_ == 'E')) {
     at_++;
     if (at_ < end_ && (*at_ == '+' || *at_ == '-')) at_++;
-    if (digits() == 0) fail("invalid number", 1);
+    if (digits() == 0) refuse("invalid number");
   }
   return {start, size_t(at_ - start)};
 }
@@ -363,9 +359,9 @@ void Elements::end() {
   }
   if (*in.at_ == ',') {
     in.at_++;
-    if (in.peek("trailing characters") == ']') in.fail("trailing comma", 1);
+    if (in.peek("trailing characters") == ']') in.refuse("trailing comma");
   }
-  in.fail("trailing characters", 1);
+  in.refuse("trailing characters");
 }
 
 Entries::Entries(Reader& reader, std::string_view expected) : reader_(reader) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace engine::wire {
 
@@ -16,8 +17,7 @@ class Reader {
 
   /// The next character that isn't blank, not consumed.
   char peek(const char* at_end = "EOF while parsing a value") {
-    if (at_<end_&& * at_> ' ') return *at_;
-    while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) at_++;
+    skip_blanks();
     if (at_ == end_) fail(at_end);
     return *at_;
   }
@@ -41,8 +41,10 @@ class Reader {
   /// After the outermost value only blanks may follow.
   void finish();
 
-  /// Fails at the last consumed character or, if that is what is wrong, at the one after it.
-  [[noreturn]] void fail(std::string text, int ahead = 0) const;
+  /// Fails because of what was read so far.
+  [[noreturn]] void fail(std::string text) const { fail_at(at_, std::move(text)); }
+  /// Fails because of the next character.
+  [[noreturn]] void refuse(std::string text) const { fail_at(at_ < end_ ? at_ + 1 : end_, std::move(text)); }
   /// Fails with what stands here in place of what was expected.
   [[noreturn]] void invalid_type(std::string_view expected);
 
@@ -51,6 +53,10 @@ class Reader {
   friend class Entries;
   friend class TaggedObject;
 
+  void skip_blanks() {
+    while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) at_++;
+  }
+  [[noreturn]] void fail_at(const char* stop, std::string text) const;
   void open();                                       // consumes a bracket: one level deeper
   void close() { at_++, levels_++; }                 // consumes its counterpart
   bool next(bool first, char closing);               // steps to the next element or entry, or to the closing bracket

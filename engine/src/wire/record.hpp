@@ -2,8 +2,11 @@
 // Descriptions of records. One line in a type lists its members; the JSON writer, both readers and the debug text run
 // over the table that the line yields:
 //
-//   struct Limit { std::optional<Expr> offset, limit; std::optional<ExprList> targetlist;
-//                  WIRE(Limit, offset, limit, targetlist) };
+//   struct Limit {
+//     std::optional<Expr> offset, limit;
+//     std::optional<ExprList> targetlist;
+//     WIRE(Limit, offset, limit, targetlist)
+//   };
 
 #include <cstddef>
 #include <span>
@@ -16,8 +19,11 @@
 namespace engine::wire {
 
 /// How values of type T are read, written and shown:
-///   static void read(Reader&, T&);  static void write(std::string&, const T&);  static void debug(std::string&, const
-///   T&);
+///
+///     static void read(Reader& in, T& value);
+///     static void write(std::string& out, const T& value);
+///     static void debug(std::string& out, const T& value);
+///
 /// codec.hpp has the kinds of values; a type with a form of its own specialises this template.
 template <class T>
 struct Codec;
@@ -31,7 +37,9 @@ struct Kind {
 };
 
 template <class T>
-inline constexpr bool may_be_absent = requires { typename Codec<T>::optional; };
+inline constexpr bool may_be_absent = requires {
+  typename Codec<T>::optional;
+};
 
 template <class T>
 inline constexpr Kind kind = {
@@ -97,9 +105,10 @@ struct Codec<T> {
 /// Describes a type by its members, in the order in which they are written.
 #define WIRE(Type, ...) WIRE_NAMED(Type, #Type, __VA_ARGS__)
 
-/// The same for a type that has another name in the text. The function is a template so that a source that includes
-/// the type but never reads or writes it compiles nothing for it; `Self` is the type itself, or one that inherits the
-/// line together with the members.
+/// The same for a type that has another name in the text. `wire_equal` compares two records member by member.
+///
+/// Both functions are templates so that a source that includes the type but never uses them compiles nothing for them.
+/// `Self` is the type itself, or one that inherits the line together with the members.
 #define WIRE_NAMED(Type, name, ...)                                                             \
   template <class Self = Type>                                                                  \
   static const ::engine::wire::Description& wire_description() {                                \
@@ -108,12 +117,12 @@ struct Codec<T> {
     return description;                                                                         \
   }                                                                                             \
   template <class Self = Type>                                                                  \
-  static bool wire_equal([[maybe_unused]] const Self& a, [[maybe_unused]] const Self& b) {       \
+  static bool wire_equal([[maybe_unused]] const Self& a, [[maybe_unused]] const Self& b) {      \
     return FOR_EACH(WIRE_EQUAL, __VA_ARGS__) true;                                              \
   }
-#define WIRE_EQUAL(member) a.member == b.member&&
 #define WIRE_MEMBER(member) \
   {::engine::wire::key_of(#member), offsetof(Self, member), &::engine::wire::kind<decltype(Self::member)>},
+#define WIRE_EQUAL(member) a.member == b.member&&
 
 /// Describes a type that is written as the bare value of its one member: `struct Date { int32_t days; ... }`.
 #define WIRE_BARE(Type, member)        \

@@ -4,7 +4,6 @@
 
 #include "error.hpp"
 #include "wire/names.hpp"
-#include "wire/text.hpp"
 
 namespace engine::wire {
 
@@ -45,8 +44,8 @@ TaggedObject::TaggedObject(Reader& in, std::string_view interface, const TypeNam
 }
 
 void TaggedObject::read_members(const View& made) {
-  void* record =
-      const_cast<void*>(made.record);  // the object was made a moment ago; only its own view of itself is const
+  // Only the object's view of itself is const: it was made a moment ago.
+  void* record = const_cast<void*>(made.record);
   if (!held_from_) return wire::read_members(entries_, *made.description, record);
 
   // Members came before the type. Pass over the rest, then read the whole object again without its type. Errors in it
