@@ -18,8 +18,15 @@ struct Scope::Bucket {
   }
 };
 
-Scope::Scope() { add_bucket(256); }
-Scope::~Scope() { free_buckets(newest_); }
+Scope::Scope() {
+  ASAN_POISON_MEMORY_REGION(inline_area_, sizeof inline_area_);
+  add_bucket(256);
+}
+
+Scope::~Scope() {
+  ASAN_UNPOISON_MEMORY_REGION(inline_area_, sizeof inline_area_);
+  free_buckets(newest_);
+}
 
 std::span<uint8_t> Scope::buffer(size_t length, uint8_t fill) {
   void* bytes = allocate_in_arena(length, 1);
@@ -42,12 +49,14 @@ void Scope::add_bucket(size_t size) {
   *bucket = {newest_, size, size};
   newest_ = bucket;
   capacity_ += size;
+  ASAN_POISON_MEMORY_REGION(bucket + 1, size);
 }
 
 void Scope::reset_arena() {
   free_buckets(newest_->older);
   newest_->older = nullptr;
   newest_->free = newest_->size;
+  ASAN_POISON_MEMORY_REGION(newest_ + 1, newest_->size);
   capacity_ = newest_->size;
   used_ = false;
 }

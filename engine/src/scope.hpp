@@ -1,6 +1,8 @@
 #pragma once
 // The temporaries of one unit of work, given back together.
 
+#include <sanitizer/asan_interface.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -10,7 +12,7 @@ namespace engine {
 
 /// Memory for the plain data that one block of rows needs while it is worked on: take it freely, and call `reset`
 /// when the block is done. After a few blocks nothing reaches the system's allocator any more.
-/// What was taken is gone with the reset. One thread at a time.
+/// What was taken is gone with the reset; the address sanitizer reports whoever still reads it. One thread at a time.
 class Scope {
  public:
   Scope();
@@ -35,6 +37,7 @@ class Scope {
   void reset() {
     if (used_) reset_arena();
     inline_free_ = sizeof inline_area_;
+    ASAN_POISON_MEMORY_REGION(inline_area_, sizeof inline_area_);
   }
 
   /// Whether anything since the last reset needed more than the small area inside the scope.
@@ -53,6 +56,7 @@ class Scope {
     size_t misaligned = reinterpret_cast<uintptr_t>(start + offset) & (alignment - 1);
     if (misaligned > offset) return nullptr;
     free = offset - misaligned;
+    ASAN_UNPOISON_MEMORY_REGION(start + free, size);
     return start + free;
   }
 

@@ -1,0 +1,93 @@
+#pragma once
+// Exact decimal numbers of any length.
+
+#include <compare>
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "scope.hpp"
+
+namespace engine {
+
+/// A number on loan: a view of its binary form, which is what columns, values and peers hold. That form is a row of
+/// little-endian 16-bit numbers: the sign, the weight, then the digits in base 10000, where
+///     value = sign * sum of digit(i) * 10000^(weight - i).
+/// The first and the last digit are never 0, so equal numbers have equal bytes. Zero and NaN have no digits.
+///
+/// Whatever makes a new number puts its bytes into a scope; the number is gone with the scope's reset.
+class Decimal {
+ public:
+  static constexpr int nan_sign = 2;  // the others are -1, 0 and 1
+
+  Decimal() : Decimal(zero_form) {}
+  static Decimal nan() { return Decimal(nan_form); }
+
+  /// Views these bytes, which may lie at any address.
+  static Decimal from_bytes(std::span<const uint8_t> bytes) {
+    if (bytes.size() % 2 != 0 || bytes.size() < 4) [[unlikely]]
+      bad_length();
+    return Decimal(bytes);
+  }
+  /// The same for those who can't use NaN: it is a fault.
+  static Decimal from_binary(std::span<const uint8_t> bytes);
+
+  /// Reads a sign, digits and one point, or "nan". Text behind the number is ignored, a second point is an `Error`.
+  static Decimal from_str(std::string_view text, Scope& scope);
+  static Decimal from_int(__int128 value, Scope& scope);
+  /// The shortest number that reads back as the same float; infinity is an `Error`.
+  static Decimal from_f32(float value, Scope& scope);
+  static Decimal from_f64(double value, Scope& scope);
+
+  std::span<const uint8_t> bytes() const { return {bytes_, 4 + 2 * size_t(digit_count_)}; }
+  std::string to_char_vec() const;
+  Decimal clone_in(Scope& scope) const;
+
+  int sign() const { return sign_; }
+  int weight() const { return weight_; }
+  int digit_count() const { return digit_count_; }
+  int digit(int i) const {
+    uint16_t digit;
+    std::memcpy(&digit, bytes_ + 4 + 2 * i, 2);
+    return digit;
+  }
+
+  /// Exact. With a NaN among the operands all four give NaN.
+  static Decimal add(const Decimal& x, const Decimal& y, Scope& scope);
+  static Decimal sub(const Decimal& x, const Decimal& y, Scope& scope);
+  static Decimal mul(const Decimal& x, const Decimal& y, Scope& scope);
+  /// At least 16 significant digits and at most 1000 places. Division by zero is an `Error`.
+  static Decimal div(const Decimal& x, const Decimal& y, Scope& scope);
+
+  /// NaN equals itself and lies above all numbers.
+  std::strong_ordering operator<=>(const Decimal& other) const;
+  bool operator==(const Decimal& other) const { return *this <=> other == 0; }
+
+ private:
+  static constexpr uint8_t zero_form[] = {0, 0, 0, 0};
+  static constexpr uint8_t nan_form[] = {nan_sign, 0, 0, 0};
+
+  explicit Decimal(std::span<const uint8_t> bytes) : bytes_(bytes.data()), digit_count_(int(bytes.size() / 2) - 2) {
+    std::memcpy(&sign_, bytes_, 2);
+    std::memcpy(&weight_, bytes_ + 2, 2);
+  }
+  [[noreturn]] static void bad_length();
+
+  const uint8_t* bytes_;
+  int32_t digit_count_;
+  int16_t sign_, weight_;
+};
+
+/// Where a sort puts nulls, whatever the direction of the numbers.
+struct DecimalSortContext {
+  bool nulls_first, descending;
+};
+
+/// Whether one entry of a DECIMAL column, null or a binary form, comes strictly before another.
+bool decimal_sort_less(DecimalSortContext context, std::optional<std::span<const uint8_t>> left,
+                       std::optional<std::span<const uint8_t>> right);
+
+}  // namespace engine
