@@ -28,9 +28,12 @@ Decimal from_slots(int sign, int weight, uint16_t* first, uint16_t* end) {
 }
 
 // Most numbers have a few digits, and those are worked on in registers, without loops: a digit in each lane of 16 bits,
-// the last digit in the lowest lane. Memory holds the first digit first, so the lanes are turned around on the way.
+// the last digit in the lowest lane. `Lanes` is an unsigned integer, for four digits or for eight. Memory holds the
+// first digit first, so the lanes are turned around on the way.
 
-constexpr int lane_bits = 16, max_lanes = 8;
+constexpr int lane_bits = 16;
+template <class Lanes>
+constexpr int lane_count = sizeof(Lanes) / 2;
 
 template <class T>
 T load(const uint8_t* bytes) {
@@ -45,62 +48,69 @@ uint64_t turn(uint64_t lanes) {
   return (lanes & every_other) << 16 | (lanes >> 16 & every_other);
 }
 
-uint64_t first_four(const Decimal& x) { return turn(load<uint64_t>(x.bytes().data() + 4)); }
+uint128 turn(uint128 lanes) { return uint128(turn(uint64_t(lanes))) << 64 | turn(uint64_t(lanes >> 64)); }
 
+/// The last four digits, or all where there are fewer. There must be one.
 uint64_t last_four(const Decimal& x) {
-  // With one digit or none, eight bytes would begin before the number does.
   const uint8_t* end = x.bytes().data() + x.bytes().size();
+  // With a single digit, eight bytes would begin before the number does.
   uint64_t lanes = turn(x.digit_count() > 1 ? load<uint64_t>(end - 8) : uint64_t(load<uint32_t>(end - 4)) << 32);
-  if (x.digit_count() < 4) lanes &= (uint64_t(1) << lane_bits * x.digit_count()) - 1;
-  return lanes;
+  return lanes & ~uint64_t(0) >> lane_bits * std::max(4 - x.digit_count(), 0);
 }
 
-/// All digits of a number that has no more than eight.
-uint128 to_lanes(const Decimal& x) {
-  uint128 lanes = last_four(x);
-  if (x.digit_count() > 4) lanes |= uint128(first_four(x)) << lane_bits * (x.digit_count() - 4);
+/// All digits of a number that has no more than the lanes can hold.
+template <class Lanes>
+Lanes to_lanes(const Decimal& x) {
+  Lanes lanes = last_four(x);
+  if constexpr (lane_count < Lanes >> 4)
+    if (x.digit_count() > 4)
+      lanes |= Lanes(turn(load<uint64_t>(x.bytes().data() + 4))) << lane_bits * (x.digit_count() - 4);
   return lanes;
 }
 
 /// The number sign * lanes * 10000^exponent.
-Decimal from_lanes(int sign, uint128 lanes, int exponent, Scope& scope) {
+template <class Lanes>
+Decimal from_lanes(int sign, Lanes lanes, int exponent, Scope& scope) {
   if (lanes == 0) return Decimal();
-  int first = max_lanes - 1 - std::countl_zero(lanes) / lane_bits, last = std::countr_zero(lanes) / lane_bits;
-  int weight = exponent + first;
+  int before = std::countl_zero(lanes) / lane_bits, behind = std::countr_zero(lanes) / lane_bits;
+  int weight = exponent + lane_count<Lanes> - 1 - before;
   if (weight != int16_t(weight)) throw Error::internal("decimal out of range");
-  lanes <<= lane_bits * (max_lanes - 1 - first);
-  auto* slots = static_cast<uint8_t*>(scope.allocate(4 + 2 * max_lanes, 2));
   uint32_t header = uint16_t(sign) | uint32_t(uint16_t(weight)) << 16;
-  uint64_t digits[] = {turn(uint64_t(lanes >> 64)), turn(uint64_t(lanes))};
-  std::memcpy(slots, &header, 4);
-  std::memcpy(slots + 4, digits, 16);
-  return Decimal::from_bytes({slots, size_t(4 + 2 * (first - last + 1))});
+  lanes = turn(Lanes(lanes << lane_bits * before));
+  auto* slots = static_cast<uint8_t*>(scope.allocate(sizeof header + sizeof lanes, 2));
+  std::memcpy(slots, &header, sizeof header);
+  std::memcpy(slots + sizeof header, &lanes, sizeof lanes);
+  return Decimal::from_bytes({slots, sizeof header + sizeof lanes - 2 * (before + behind)});
 }
 
-constexpr uint128 every_lane(uint16_t value) {
-  uint64_t four = value * 0x0001'0001'0001'0001u;
-  return uint128(four) << 64 | four;
+template <class Lanes>
+constexpr Lanes every_lane(uint16_t value) {
+  return ~Lanes(0) / 0xFFFF * value;
 }
 
 /// All bits of the lanes that a carry or a borrow has left, where `crossed` has the bits that it flipped above them.
-uint128 lanes_left(uint128 crossed) {
-  uint128 lowest = crossed >> lane_bits & every_lane(1);
+template <class Lanes>
+Lanes lanes_left(Lanes crossed) {
+  Lanes lowest = crossed >> lane_bits & every_lane<Lanes>(1);
   return (lowest << lane_bits) - lowest;
 }
 
 // A lane overflows at 65536 but a digit at 10000. The difference is put into every lane beforehand, so that carries
-// happen where they should, and taken out again where none did. The highest lane must not overflow.
-constexpr uint128 excess = every_lane(65536 - 10000);
+// happen where they should, and taken out again where none did. A carry out of the highest lane is lost.
+template <class Lanes>
+constexpr Lanes excess = every_lane<Lanes>(65536 - 10000);
 
-uint128 add_lanes(uint128 a, uint128 b) {
-  a += excess;
-  uint128 sum = a + b;
-  return sum - (excess & ~lanes_left(sum ^ a ^ b));
+template <class Lanes>
+Lanes add_lanes(Lanes a, Lanes b) {
+  a += excess<Lanes>;
+  Lanes sum = a + b;
+  return sum - (excess<Lanes> & ~lanes_left(sum ^ a ^ b));
 }
 
-uint128 subtract_lanes(uint128 a, uint128 b) {
-  uint128 difference = a - b;
-  return difference - (excess & lanes_left(difference ^ a ^ b));
+template <class Lanes>
+Lanes subtract_lanes(Lanes a, Lanes b) {
+  Lanes difference = a - b;
+  return difference - (excess<Lanes> & lanes_left(difference ^ a ^ b));
 }
 
 /// The integer that up to four digits make, in two halves of eight decimal places.
@@ -114,7 +124,7 @@ Halves to_halves(uint64_t lanes) {
   return {pairs >> 32, uint32_t(pairs)};
 }
 
-uint64_t to_lanes(uint64_t integer) {
+uint64_t integer_to_lanes(uint64_t integer) {
   uint64_t high = integer / e8, low = integer % e8;
   return high / 10000 << 48 | high % 10000 << 32 | low / 10000 << 16 | low % 10000;
 }
@@ -136,7 +146,7 @@ Decimal clone_with_sign(const Decimal& x, int sign, Scope& scope) {
 
 int exponent(const Decimal& x) { return x.weight() - x.digit_count() + 1; }
 
-/// x + y for digits of any number, with another sign for y.
+/// x + y for any number of digits, with another sign for y.
 Decimal add_long(const Decimal& x, const Decimal& y, int y_sign, int top, int bottom, Scope& scope) {
   bool subtract = x.sign() != y_sign, swap = subtract && compare_magnitudes(x, y) < 0;
   const Decimal &greater = swap ? y : x, &lesser = swap ? x : y;
@@ -157,24 +167,40 @@ Decimal add_long(const Decimal& x, const Decimal& y, int y_sign, int top, int bo
   return from_slots(swap ? y_sign : x.sign(), top + 1, digits - 1, slots.data() + slots.size());
 }
 
-Decimal add_signed(const Decimal& x, const Decimal& y, int y_sign, Scope& scope) {
-  if (x.sign() == Decimal::nan_sign || y.sign() == Decimal::nan_sign) return Decimal::nan();
-  if (x.sign() == 0) return clone_with_sign(y, y_sign, scope);
-  if (y.sign() == 0) return clone_with_sign(x, x.sign(), scope);
-
-  int top = std::max(x.weight(), y.weight()), bottom = std::min(exponent(x), exponent(y));
-  if (top - bottom + 1 >= max_lanes) return add_long(x, y, y_sign, top, bottom, scope);
-  uint128 a = to_lanes(x) << lane_bits * (exponent(x) - bottom), b = to_lanes(y) << lane_bits * (exponent(y) - bottom);
-  if (x.sign() == y_sign) return from_lanes(y_sign, add_lanes(a, b), bottom, scope);
+/// The same for digits that fit into the lanes; nothing where the sum doesn't.
+template <class Lanes>
+std::optional<Decimal> add_short(const Decimal& x, const Decimal& y, int y_sign, int bottom, Scope& scope) {
+  Lanes a = to_lanes<Lanes>(x) << lane_bits * (exponent(x) - bottom);
+  Lanes b = to_lanes<Lanes>(y) << lane_bits * (exponent(y) - bottom);
+  if (x.sign() == y_sign) {
+    Lanes sum = add_lanes(a, b);
+    if (sum < a) [[unlikely]]
+      return std::nullopt;
+    return from_lanes(y_sign, sum, bottom, scope);
+  }
   if (a < b) return from_lanes(y_sign, subtract_lanes(b, a), bottom, scope);
   return from_lanes(x.sign(), subtract_lanes(a, b), bottom, scope);
+}
+
+Decimal add_signed(const Decimal& x, const Decimal& y, int y_sign, Scope& scope) {
+  if (x.sign() == Decimal::nan_sign || y.sign() == Decimal::nan_sign) return Decimal::nan();
+  if (x.digit_count() == 0) return clone_with_sign(y, y_sign, scope);
+  if (y.digit_count() == 0) return clone_with_sign(x, x.sign(), scope);
+
+  int top = std::max(x.weight(), y.weight()), bottom = std::min(exponent(x), exponent(y)), digits = top - bottom + 1;
+  if (digits <= lane_count<uint64_t>)
+    if (auto sum = add_short<uint64_t>(x, y, y_sign, bottom, scope)) return *sum;
+  if (digits <= lane_count<uint128>)
+    if (auto sum = add_short<uint128>(x, y, y_sign, bottom, scope)) return *sum;
+  return add_long(x, y, y_sign, top, bottom, scope);
 }
 
 /// The number sign * magnitude * 10000^exponent.
 Decimal from_integer(int sign, uint128 magnitude, int exponent, Scope& scope) {
   if (magnitude <= std::numeric_limits<uint64_t>::max()) {
     uint64_t integer = uint64_t(magnitude);
-    return from_lanes(sign, uint128(to_lanes(integer / e16)) << 64 | to_lanes(integer % e16), exponent, scope);
+    return from_lanes(sign, uint128(integer_to_lanes(integer / e16)) << 64 | integer_to_lanes(integer % e16), exponent,
+                      scope);
   }
   std::span<uint16_t> slots = scope.list<uint16_t>(2 + 10);
   uint16_t *end = slots.data() + slots.size(), *first = end;
@@ -236,7 +262,7 @@ void divide_by_integer(const Digits& dividend, const Digits& divisor, uint16_t* 
     uint128 part = uint128(rest) * e16 + dividend.integer(used + i, 4);
     uint64_t digits = uint64_t(part / integer);
     rest = uint64_t(part - uint128(digits) * integer);
-    uint64_t lanes = turn(to_lanes(digits));
+    uint64_t lanes = turn(integer_to_lanes(digits));
     std::memcpy(quotient + i, &lanes, 8);
   }
 }
@@ -364,15 +390,16 @@ Decimal Decimal::sub(const Decimal& x, const Decimal& y, Scope& scope) { return 
 
 Decimal Decimal::mul(const Decimal& x, const Decimal& y, Scope& scope) {
   if (x.sign_ == nan_sign || y.sign_ == nan_sign) return nan();
+  if (x.digit_count_ == 0 || y.digit_count_ == 0) return Decimal();
   int sign = x.sign_ * y.sign_;
-  if (sign == 0) return Decimal();
 
   if (x.digit_count_ <= 4 && y.digit_count_ <= 4) {
     Halves a = to_halves(last_four(x)), b = to_halves(last_four(y));
     uint64_t middle = a.high * b.low + a.low * b.high;
     uint64_t low = a.low * b.low + middle % e8 * e8, high = a.high * b.high + middle / e8;
     if (low >= e16) low -= e16, high++;
-    return from_lanes(sign, uint128(to_lanes(high)) << 64 | to_lanes(low), exponent(x) + exponent(y), scope);
+    return from_lanes(sign, uint128(integer_to_lanes(high)) << 64 | integer_to_lanes(low), exponent(x) + exponent(y),
+                      scope);
   }
 
   // Each digit of the product gathers all pairs that add to it before anything is carried on.
