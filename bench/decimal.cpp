@@ -6,6 +6,7 @@
 #include <random>
 
 #include "bench.hpp"
+#include "column/column.hpp"
 
 using namespace engine;
 using Rival = boost::multiprecision::cpp_dec_float_50;
@@ -14,21 +15,25 @@ namespace {
 
 constexpr size_t rows = 4096;
 
-struct Column {
-  std::vector<uint8_t> bytes;
-  std::vector<int32_t> offsets{0};
+/// The memory of a DECIMAL column.
+struct Decimals {
+  Buffer offsets, data;
 
+  Decimals() { clear(); }
   void clear() {
-    bytes.clear();
-    offsets.resize(1);
-  }
-  Decimal operator[](size_t row) const {
-    return Decimal::from_bytes({bytes.data() + offsets[row], size_t(offsets[row + 1] - offsets[row])});
+    offsets.resize(0);
+    data.resize(0);
+    push_offset();
   }
   void push(const Decimal& x) {
-    bytes.insert(bytes.end(), x.bytes().begin(), x.bytes().end());
-    offsets.push_back(int32_t(bytes.size()));
+    data.append(x.bytes().data(), x.bytes().size());
+    push_offset();
   }
+  void push_offset() {
+    int32_t offset = int32_t(data.size());
+    offsets.append(&offset, sizeof offset);
+  }
+  ByteRows rows() const { return {offsets.as<int32_t>(), data.as<char>(), offsets.size() / 4 - 1}; }
 };
 
 }  // namespace
@@ -38,10 +43,10 @@ int main(int argc, char** argv) {
   std::mt19937_64 random(1);
 
   // Amounts of money: one to ten places before the point and two behind it.
-  Column left, right, result;
+  Decimals left, right, result;
   std::vector<Rival> rival_left, rival_right, rival_result(rows);
   Scope scope;
-  auto fill = [&](Column& column, std::vector<Rival>& rival) {
+  auto fill = [&](Decimals& column, std::vector<Rival>& rival) {
     for (size_t i = 0; i < rows; i++) {
       uint64_t limit = 10;
       for (int places = random() % 10; places > 0; places--) limit *= 10;
@@ -59,7 +64,9 @@ int main(int argc, char** argv) {
         name, rows,
         [&] {
           result.clear();
-          for (size_t i = 0; i < rows; i++, scope.reset()) result.push(operation(left[i], right[i], scope));
+          ByteRows x = left.rows(), y = right.rows();
+          for (size_t i = 0; i < rows; i++, scope.reset())
+            result.push(operation(Decimal::from_bytes(x[i]), Decimal::from_bytes(y[i]), scope));
           keep(result);
         },
         [&] {

@@ -6,8 +6,10 @@
 #include "error.hpp"
 #include "typ/datetime.hpp"
 #include "typ/decimal.hpp"
+#include "wire/wire.hpp"
 
 using namespace engine;
+using namespace std::string_literals;
 
 namespace {
 
@@ -98,10 +100,9 @@ TEST(Interval, InfinityStaysAndPrehistoryFaults) {
 
 namespace {
 
-using Bytes = std::vector<uint8_t>;
 using Words = std::vector<int>;
 
-Bytes bytes(const Decimal& x) { return {x.bytes().begin(), x.bytes().end()}; }
+std::string bytes(const Decimal& x) { return std::string(x.bytes()); }
 
 /// Sign, weight and digits.
 Words words(const Decimal& x) {
@@ -122,6 +123,13 @@ std::string failure(auto action) {
 }
 
 }  // namespace
+
+TEST(Wire, DatesAreBareNumbers) {
+  EXPECT_EQ(wire::write(std::pair(Date{-3}, Interval{1, 2, 3000})), R"([-3,{"month":1,"day":2,"ns":3000}])");
+  EXPECT_EQ(wire::read<Timestamp>("8000"), Timestamp{8000});
+  EXPECT_EQ(wire::read<TimestampTz>("-8000"), TimestampTz{-8000});
+  EXPECT_EQ(wire::read<Time>("0"), Time{0});
+}
 
 TEST(Decimal, TextAndBack) {
   struct {
@@ -151,8 +159,8 @@ TEST(Decimal, TextAndBack) {
     EXPECT_EQ(words(x), c.words) << c.text;
     EXPECT_EQ(x.to_char_vec(), c.back) << c.text;
   }
-  EXPECT_EQ(bytes(Decimal::from_str("12.5", scope)), (Bytes{1, 0, 0, 0, 0x0C, 0, 0x88, 0x13}));
-  EXPECT_EQ(bytes(Decimal::nan()), (Bytes{2, 0, 0, 0}));
+  EXPECT_EQ(bytes(Decimal::from_str("12.5", scope)), "\1\0\0\0\x0C\0\x88\x13"s);
+  EXPECT_EQ(bytes(Decimal::nan()), "\2\0\0\0"s);
   EXPECT_EQ(failure([&] { Decimal::from_str("1.2.3", scope); }), "invalid input syntax for type decimal: 1.2.3");
 
   std::string longest = std::string(131'072, '9') + "." + std::string(16'383, '9');
@@ -179,9 +187,9 @@ TEST(Decimal, NumbersOfAllTypesHaveOneForm) {
 }
 
 TEST(Decimal, RefusesBrokenForms) {
-  for (Bytes form : {Bytes{}, Bytes{1, 0}, Bytes{1, 0, 0, 0, 5}})
+  for (std::string form : {""s, "\1\0"s, "\1\0\0\0\5"s})
     EXPECT_EQ(failure([&] { Decimal::from_bytes(form); }), "assertion failed: s.len().is_even() && s.len() >= 2");
-  Bytes nan{2, 0, 0, 0};
+  std::string nan = "\2\0\0\0"s;
   EXPECT_EQ(failure([&] { Decimal::from_binary(nan); }), "assertion failed: sign != NUMERIC_NAN");
   EXPECT_EQ(Decimal::from_bytes(nan), Decimal::nan());
 }
@@ -295,12 +303,12 @@ TEST(Decimal, AgreesWithExactNumbers) {
 
 TEST(Decimal, Orders) {
   Scope scope;
-  std::vector<std::optional<Bytes>> ascending;
+  std::vector<std::optional<std::string>> ascending;
   for (const char* text : {"-10000", "-1.50001", "-1.5", "-0.0001", "0", "0.0001", "1.5", "1.50001", "10000", "nan"})
     ascending.push_back(bytes(Decimal::from_str(text, scope)));
   for (bool descending : {false, true}) {
     for (bool nulls_first : {false, true}) {
-      std::vector<std::optional<Bytes>> order = ascending;
+      std::vector<std::optional<std::string>> order = ascending;
       if (descending) std::reverse(order.begin(), order.end());
       order.emplace(nulls_first ? order.begin() : order.end());
       for (size_t i = 0; i < order.size(); i++)
@@ -316,13 +324,13 @@ TEST(Decimal, SurvivesForeignBytes) {
   Scope scope;
   for (int i = 0; i < 2'000; i++, scope.reset()) {
     auto any = [&] {
-      Bytes bytes(4 + 2 * (random() % 12));
-      for (uint8_t& byte : bytes) byte = random() % 4 ? random() : random() % 2 * 255;
+      std::string bytes(4 + 2 * (random() % 12), 0);
+      for (char& byte : bytes) byte = random() % 4 ? random() : random() % 2 * 255;
       bytes[0] = 1, bytes[1] = 0;
       if (random() % 8) bytes[2] = random() % 6, bytes[3] = 0;
       return bytes;
     };
-    Bytes left = any(), right = any();
+    std::string left = any(), right = any();
     Decimal x = Decimal::from_bytes(left), y = Decimal::from_bytes(right);
     (void)(x <=> y);
     x.to_char_vec();

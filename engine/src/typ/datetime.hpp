@@ -19,24 +19,28 @@ struct Date {
   constexpr bool infinite() const {
     return v == std::numeric_limits<int32_t>::min() || v == std::numeric_limits<int32_t>::max();
   }
+  WIRE_BARE(Date, v)
   auto operator<=>(const Date&) const = default;
 };
 
 /// Microseconds since midnight.
 struct Time {
   int64_t v;
+  WIRE_BARE(Time, v)
   auto operator<=>(const Time&) const = default;
 };
 
 /// Microseconds since 2000-01-01 00:00. The smallest and the largest number stand for minus and plus infinity.
 struct Timestamp {
   int64_t v;
+  WIRE_BARE(Timestamp, v)
   auto operator<=>(const Timestamp&) const = default;
 };
 
 /// The same count as in `Timestamp`, read in UTC. No zone is stored or applied anywhere.
 struct TimestampTz {
   int64_t v;
+  WIRE_BARE(TimestampTz, v)
   auto operator<=>(const TimestampTz&) const = default;
 };
 

@@ -24,7 +24,7 @@ Decimal from_slots(int sign, int weight, uint16_t* first, uint16_t* end) {
   if (weight != int16_t(weight)) throw Error::internal("decimal out of range");
   first[-2] = uint16_t(sign);
   first[-1] = uint16_t(weight);
-  return Decimal::from_bytes({reinterpret_cast<uint8_t*>(first - 2), reinterpret_cast<uint8_t*>(end)});
+  return Decimal::from_bytes({reinterpret_cast<char*>(first - 2), 2 * size_t(end - first) + 4});
 }
 
 // Most numbers have a few digits, and those are worked on in registers, without loops: a digit in each lane of 16 bits,
@@ -36,7 +36,7 @@ template <class Lanes>
 constexpr int lane_count = sizeof(Lanes) / 2;
 
 template <class T>
-T load(const uint8_t* bytes) {
+T load(const char* bytes) {
   T value;
   std::memcpy(&value, bytes, sizeof value);
   return value;
@@ -52,7 +52,7 @@ uint128 turn(uint128 lanes) { return uint128(turn(uint64_t(lanes))) << 64 | turn
 
 /// The last four digits, or all where there are fewer. There must be one.
 uint64_t last_four(const Decimal& x) {
-  const uint8_t* end = x.bytes().data() + x.bytes().size();
+  const char* end = x.bytes().data() + x.bytes().size();
   // With a single digit, eight bytes would begin before the number does.
   uint64_t lanes = turn(x.digit_count() > 1 ? load<uint64_t>(end - 8) : uint64_t(load<uint32_t>(end - 4)) << 32);
   return lanes & ~uint64_t(0) >> lane_bits * std::max(4 - x.digit_count(), 0);
@@ -77,7 +77,7 @@ Decimal from_lanes(int sign, Lanes lanes, int exponent, Scope& scope) {
   if (weight != int16_t(weight)) throw Error::internal("decimal out of range");
   uint32_t header = uint16_t(sign) | uint32_t(uint16_t(weight)) << 16;
   lanes = turn(Lanes(lanes << lane_bits * before));
-  auto* slots = static_cast<uint8_t*>(scope.allocate(sizeof header + sizeof lanes, 2));
+  auto* slots = static_cast<char*>(scope.allocate(sizeof header + sizeof lanes, 2));
   std::memcpy(slots, &header, sizeof header);
   std::memcpy(slots + sizeof header, &lanes, sizeof lanes);
   return Decimal::from_bytes({slots, sizeof header + sizeof lanes - 2 * (before + behind)});
@@ -141,7 +141,7 @@ Decimal clone_with_sign(const Decimal& x, int sign, Scope& scope) {
   std::span<uint16_t> slots = scope.list<uint16_t>(2 + x.digit_count());
   std::memcpy(slots.data(), x.bytes().data(), x.bytes().size());
   slots[0] = uint16_t(sign);
-  return Decimal::from_bytes({reinterpret_cast<uint8_t*>(slots.data()), x.bytes().size()});
+  return Decimal::from_bytes({reinterpret_cast<char*>(slots.data()), x.bytes().size()});
 }
 
 int exponent(const Decimal& x) { return x.weight() - x.digit_count() + 1; }
@@ -317,7 +317,7 @@ void divide_long(const Digits& dividend, const Digits& divisor, uint16_t* quotie
 
 void Decimal::bad_length() { fault("assertion failed: s.len().is_even() && s.len() >= 2"); }
 
-Decimal Decimal::from_binary(std::span<const uint8_t> bytes) {
+Decimal Decimal::from_binary(std::string_view bytes) {
   Decimal number = from_bytes(bytes);
   if (number.sign() == nan_sign) fault("assertion failed: sign != NUMERIC_NAN");
   return number;
@@ -451,8 +451,8 @@ std::strong_ordering Decimal::operator<=>(const Decimal& other) const {
   return sign_ < 0 ? compare_magnitudes(other, *this) : compare_magnitudes(*this, other);
 }
 
-bool decimal_sort_less(DecimalSortContext context, std::optional<std::span<const uint8_t>> left,
-                       std::optional<std::span<const uint8_t>> right) {
+bool decimal_sort_less(DecimalSortContext context, std::optional<std::string_view> left,
+                       std::optional<std::string_view> right) {
   if (!left || !right) return context.nulls_first ? !left && right : left && !right;
   auto order = Decimal::from_bytes(*left) <=> Decimal::from_bytes(*right);
   return context.descending ? order > 0 : order < 0;

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -27,13 +26,13 @@ class Decimal {
   static Decimal nan() { return Decimal(nan_form); }
 
   /// Views these bytes, which may lie at any address.
-  static Decimal from_bytes(std::span<const uint8_t> bytes) {
+  static Decimal from_bytes(std::string_view bytes) {
     if (bytes.size() % 2 != 0 || bytes.size() < 4) [[unlikely]]
       bad_length();
     return Decimal(bytes);
   }
   /// The same for those who can't use NaN: it is a fault.
-  static Decimal from_binary(std::span<const uint8_t> bytes);
+  static Decimal from_binary(std::string_view bytes);
 
   /// Reads a sign, digits and one point, or "nan". Text behind the number is ignored, a second point is an `Error`.
   static Decimal from_str(std::string_view text, Scope& scope);
@@ -42,7 +41,7 @@ class Decimal {
   static Decimal from_f32(float value, Scope& scope);
   static Decimal from_f64(double value, Scope& scope);
 
-  std::span<const uint8_t> bytes() const { return {bytes_, 4 + 2 * size_t(digit_count_)}; }
+  std::string_view bytes() const { return {bytes_, 4 + 2 * size_t(digit_count_)}; }
   std::string to_char_vec() const;
   Decimal clone_in(Scope& scope) const;
 
@@ -67,16 +66,15 @@ class Decimal {
   bool operator==(const Decimal& other) const { return *this <=> other == 0; }
 
  private:
-  static constexpr uint8_t zero_form[] = {0, 0, 0, 0};
-  static constexpr uint8_t nan_form[] = {nan_sign, 0, 0, 0};
+  static constexpr std::string_view zero_form{"\0\0\0\0", 4}, nan_form{"\2\0\0\0", 4};
 
-  explicit Decimal(std::span<const uint8_t> bytes) : bytes_(bytes.data()), digit_count_(int(bytes.size() / 2) - 2) {
+  explicit Decimal(std::string_view bytes) : bytes_(bytes.data()), digit_count_(int(bytes.size() / 2) - 2) {
     std::memcpy(&sign_, bytes_, 2);
     std::memcpy(&weight_, bytes_ + 2, 2);
   }
   [[noreturn]] static void bad_length();
 
-  const uint8_t* bytes_;
+  const char* bytes_;
   int32_t digit_count_;
   int16_t sign_, weight_;
 };
@@ -87,7 +85,7 @@ struct DecimalSortContext {
 };
 
 /// Whether one entry of a DECIMAL column, null or a binary form, comes strictly before another.
-bool decimal_sort_less(DecimalSortContext context, std::optional<std::span<const uint8_t>> left,
-                       std::optional<std::span<const uint8_t>> right);
+bool decimal_sort_less(DecimalSortContext context, std::optional<std::string_view> left,
+                       std::optional<std::string_view> right);
 
 }  // namespace engine
