@@ -274,7 +274,7 @@ cpp_int divide(const Decimal& x, const Decimal& y, int groups) {
 TEST(Decimal, AgreesWithExactNumbers) {
   RandomDecimal random;
   Scope scope;
-  for (int i = 0; i < 100'000; i++, scope.reset()) {
+  for (int i = 0; i < 100'000 && !HasFatalFailure(); i++, scope.reset()) {
     Decimal x = random(scope), y = i % 20 ? random(scope) : x.clone_in(scope);
     Exact a(x), b(y);
     std::string message = x.to_char_vec() + " and " + y.to_char_vec();
@@ -286,9 +286,7 @@ TEST(Decimal, AgreesWithExactNumbers) {
       Exact exact(result);
       ASSERT_GE(exact.exponent, result.sign() ? exponent : 1) << message;
       ASSERT_EQ(exact.at(std::min(exponent, exact.exponent)), expected) << message;
-      if (result.sign()) {
-        ASSERT_TRUE(result.digit(0) && result.digit(result.digit_count() - 1)) << message;
-      }
+      ASSERT_EQ(bytes(result), bytes(Decimal::from_str(result.to_char_vec(), scope))) << message;
     };
     check(Decimal::add(x, y, scope), left + right, exponent);
     check(Decimal::sub(x, y, scope), left - right, exponent);

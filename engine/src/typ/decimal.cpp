@@ -96,7 +96,8 @@ Lanes lanes_left(Lanes crossed) {
 }
 
 // A lane overflows at 65536 but a digit at 10000. The difference is put into every lane beforehand, so that carries
-// happen where they should, and taken out again where none did. A carry out of the highest lane is lost.
+// happen where they should, and taken out again where none did. The highest lane carries nothing on and may end above
+// 9999.
 template <class Lanes>
 constexpr Lanes excess = every_lane<Lanes>(65536 - 10000);
 
@@ -174,7 +175,7 @@ std::optional<Decimal> add_short(const Decimal& x, const Decimal& y, int y_sign,
   Lanes b = to_lanes<Lanes>(y) << lane_bits * (exponent(y) - bottom);
   if (x.sign() == y_sign) {
     Lanes sum = add_lanes(a, b);
-    if (sum < a) [[unlikely]]
+    if (sum >= Lanes(10000) << lane_bits * (lane_count<Lanes> - 1)) [[unlikely]]
       return std::nullopt;
     return from_lanes(y_sign, sum, bottom, scope);
   }
