@@ -1,0 +1,148 @@
+// Reports and errors. A report is put together on a small stack, because making one can raise another.
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <initializer_list>
+
+#include "host/base.h"
+
+sigjmp_buf* PG_exception_stack;
+ErrorContextCallback* error_context_stack;
+void (*emit_log_hook)(const ErrorData* report);
+volatile int InterruptPending, QueryCancelPending;
+
+namespace {
+
+constexpr int stack_size = 5;
+ErrorData reports[stack_size];
+int depth = -1;
+
+ErrorData& current() {
+  if (depth < 0) {
+    fputs("PANIC: no report is being made\n", stderr);
+    abort();
+  }
+  return reports[depth];
+}
+
+char* format_message(const char* format, va_list arguments) {
+  va_list again;
+  va_copy(again, arguments);
+  int length = vsnprintf(nullptr, 0, format, again);
+  va_end(again);
+  char* message = static_cast<char*>(MemoryContextAlloc(ErrorContext, length + 1));
+  vsnprintf(message, length + 1, format, arguments);
+  return message;
+}
+
+void print(const ErrorData& report) {
+  fprintf(stderr, "%s: %s\n",
+          report.elevel >= ERROR     ? "ERROR"
+          : report.elevel == WARNING ? "WARNING"
+                                     : "LOG",
+          report.message ? report.message : "missing error text");
+}
+
+}  // namespace
+
+bool errstart(int elevel, const char* filename, int lineno, const char* funcname) {
+  if (elevel < DEBUG1) return false;
+  if (++depth >= stack_size) {
+    fputs("PANIC: too many errors while reporting an error\n", stderr);
+    abort();
+  }
+  int code = elevel >= ERROR ? ERRCODE_INTERNAL_ERROR : elevel == WARNING ? ERRCODE_WARNING : 0;
+  reports[depth] = {elevel, code, filename, lineno, funcname, nullptr, nullptr, nullptr, nullptr};
+  return true;
+}
+
+void errfinish() {
+  ErrorData& report = current();
+  MemoryContext old_context = MemoryContextSwitchTo(ErrorContext);
+  for (ErrorContextCallback* entry = error_context_stack; entry; entry = entry->previous) entry->callback(entry->arg);
+  if (report.elevel >= ERROR) {
+    if (!PG_exception_stack) {
+      print(report);
+      abort();
+    }
+    siglongjmp(*PG_exception_stack, 1);
+  }
+  emit_log_hook ? emit_log_hook(&report) : print(report);
+  MemoryContextSwitchTo(old_context);
+  if (--depth < 0) MemoryContextReset(ErrorContext);
+}
+
+int errcode(int sqlerrcode) {
+  current().sqlerrcode = sqlerrcode;
+  return 0;
+}
+
+#define DEFINE_REPORT_TEXT(function, field)              \
+  int function(const char* format, ...) {                \
+    va_list arguments;                                   \
+    va_start(arguments, format);                         \
+    current().field = format_message(format, arguments); \
+    va_end(arguments);                                   \
+    return 0;                                            \
+  }
+DEFINE_REPORT_TEXT(errmsg, message)
+DEFINE_REPORT_TEXT(errmsg_internal, message)
+DEFINE_REPORT_TEXT(errdetail, detail)
+DEFINE_REPORT_TEXT(errhint, hint)
+
+int errcontext(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  char* line = format_message(format, arguments);
+  va_end(arguments);
+  ErrorData& report = current();
+  if (report.context) {
+    Size before = strlen(report.context), added = strlen(line);
+    char* both = static_cast<char*>(MemoryContextAlloc(ErrorContext, before + added + 2));
+    memcpy(both, report.context, before);
+    both[before] = '\n';
+    memcpy(both + before + 1, line, added + 1);
+    line = both;
+  }
+  report.context = line;
+  return 0;
+}
+
+void pg_re_throw() {
+  if (!PG_exception_stack) {
+    print(current());
+    abort();
+  }
+  siglongjmp(*PG_exception_stack, 1);
+}
+
+ErrorData* CopyErrorData() {
+  const ErrorData& report = current();
+  Assert(CurrentMemoryContext != ErrorContext);
+  ErrorData* copy = static_cast<ErrorData*>(palloc(sizeof(ErrorData)));
+  *copy = report;
+  for (char** field : {&copy->message, &copy->detail, &copy->hint, &copy->context})
+    if (*field) *field = pstrdup(*field);
+  return copy;
+}
+
+void FlushErrorState() {
+  depth = -1;
+  MemoryContextReset(ErrorContext);
+}
+
+void ExceptionalCondition(const char* text, const char* filename, int lineno) {
+  errstart(ERROR, filename, lineno, nullptr);
+  errmsg_internal("%s", text);
+  errfinish();
+  __builtin_unreachable();
+}
+
+void ProcessInterrupts() {
+  InterruptPending = false;
+  if (QueryCancelPending) {
+    QueryCancelPending = false;
+    ereport(ERROR, (errcode(ERRCODE_QUERY_CANCELED), errmsg("canceling statement due to user request")));
+  }
+}

@@ -1,0 +1,335 @@
+#pragma once
+// Plans and what runs them: plan nodes, their states, slots, expression evaluation, EXPLAIN and the custom-scan
+// interface.
+
+#include "host/catalog.h"
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+using Cost = double;
+
+struct EState;
+struct PlanState;
+struct CustomScan;
+struct CustomScanState;
+struct ExplainState;
+
+// ---- plans ----
+
+struct Plan {
+  NodeTag type;
+  Cost startup_cost, total_cost;
+  double plan_rows;
+  int plan_width;
+  bool parallel_aware, parallel_safe;
+  List* targetlist;
+  List* qual;
+  Plan *lefttree, *righttree;
+  List* initPlan;       // sub-plans whose values this node and those below may ask for
+  Bitmapset* extParam;  // parameters set outside this node
+  Bitmapset* allParam;  // these, and the ones that its init plans set
+};
+#define outerPlan(node) (reinterpret_cast<const Plan*>(node)->lefttree)
+#define innerPlan(node) (reinterpret_cast<const Plan*>(node)->righttree)
+
+/// A statement that is ready to run. Plans refer to its flat range table.
+struct PlannedStmt {
+  NodeTag type;
+  Plan* planTree;
+  List* rtable;
+  List* subplans;        // plans of the SubPlan nodes
+  List* paramExecTypes;  // type ids
+};
+
+struct Result {
+  Plan plan;
+  Node* resconstantqual;  // decides once whether there are rows at all
+};
+
+struct Append {
+  Plan plan;
+  List* appendplans;
+};
+
+struct Scan {
+  Plan plan;
+  Index scanrelid;
+};
+using SeqScan = Scan;
+
+struct SubqueryScan {
+  Scan scan;
+  Plan* subplan;
+};
+
+/// SQL for a storage node.
+struct RemotePlan {
+  Scan scan;        // its qual is what the storage node doesn't filter
+  List* scan_list;  // the expressions whose values the SQL returns, in order
+  char* prepared_sql;
+  List* params;           // one expression per parameter marker
+  List* param_locations;  // byte positions of the markers in the SQL
+};
+
+enum JoinType { JOIN_INNER, JOIN_LEFT, JOIN_FULL, JOIN_RIGHT, JOIN_SEMI, JOIN_ANTI };
+
+struct Join {
+  Plan plan;
+  JoinType jointype;
+  bool inner_unique;
+  List* joinqual;
+};
+
+struct NestLoop {
+  Join join;
+  List* nestParams;
+};
+
+struct CustomScanMethods {
+  const char* CustomName;
+  Node* (*CreateCustomScanState)(CustomScan* scan);
+};
+
+/// A plan node of an extension. With a `custom_scan_tlist`, the node's target list, quals and `custom_exprs` refer to
+/// its entries in the finished plan. The private list is only copied.
+struct CustomScan {
+  Scan scan;
+  uint32 flags;
+  List* custom_plans;
+  List* custom_exprs;
+  List* custom_private;
+  List* custom_scan_tlist;
+  Bitmapset* custom_relids;
+  const CustomScanMethods* methods;
+};
+
+// ---- slots ----
+
+/// The place where a node leaves its row.
+struct TupleTableSlot {
+  NodeTag type;
+  bool tts_isempty;
+  int tts_nvalid;
+  TupleDesc tts_tupleDescriptor;
+  Datum* tts_values;
+  bool* tts_isnull;
+};
+inline bool TupIsNull(const TupleTableSlot* slot) { return !slot || slot->tts_isempty; }
+
+TupleDesc ExecTypeFromTL(List* targetList, bool hasoid);
+TupleTableSlot* ExecAllocTableSlot(TupleDesc descriptor);
+TupleTableSlot* ExecClearTuple(TupleTableSlot* slot);
+/// The row whose values and null flags the caller has put into the slot.
+TupleTableSlot* ExecStoreVirtualTuple(TupleTableSlot* slot);
+
+// ---- the state of a query ----
+
+struct ExprContext {
+  NodeTag type;
+  TupleTableSlot *ecxt_scantuple, *ecxt_innertuple, *ecxt_outertuple;
+  MemoryContext ecxt_per_query_memory, ecxt_per_tuple_memory;
+  EState* ecxt_estate;
+};
+
+/// A parameter that the plan sets for itself. With a pending plan, that plan must run before the value is read.
+struct ParamExecData {
+  void* execPlan;  // a SubPlanState
+  Datum value;
+  bool isnull;
+};
+
+/// A parameter of the query's caller.
+struct ParamExternData {
+  Datum value;
+  bool isnull;
+  uint16 pflags;
+  Oid ptype;
+};
+
+using ParamListInfo = struct ParamListInfoData*;
+struct ParamListInfoData {
+  ParamExternData* (*paramFetch)(ParamListInfo params, int paramid, bool speculative, ParamExternData* workspace);
+  void* paramFetchArg;
+  int numParams;
+  ParamExternData params[];
+};
+
+enum ScanDirection { BackwardScanDirection = -1, NoMovementScanDirection, ForwardScanDirection };
+enum { EXEC_FLAG_EXPLAIN_ONLY = 0x0001 };
+
+struct EState {
+  NodeTag type;
+  ScanDirection es_direction;
+  List* es_range_table;
+  PlannedStmt* es_plannedstmt;
+  MemoryContext es_query_cxt;
+  ParamListInfo es_param_list_info;
+  ParamExecData* es_param_exec_vals;
+  bool es_instrument;
+  List* es_subplanstates;
+  ExprContext* es_per_tuple_exprcontext;
+};
+
+ExprContext* CreateExprContext(EState* estate);
+ExprContext* MakePerTupleExprContext(EState* estate);
+#define GetPerTupleExprContext(estate) \
+  ((estate)->es_per_tuple_exprcontext ? (estate)->es_per_tuple_exprcontext : MakePerTupleExprContext(estate))
+#define ResetExprContext(econtext) MemoryContextReset((econtext)->ecxt_per_tuple_memory)
+
+// ---- expressions ----
+
+struct ExprState {
+  NodeTag type;
+  Expr* expr;  // of a qual: a list of clauses
+  PlanState* parent;
+};
+
+struct ProjectionInfo {
+  NodeTag type;
+  List* targetlist;
+  ExprContext* econtext;
+  TupleTableSlot* result;
+};
+
+ExprState* ExecInitExpr(Expr* expr, PlanState* parent);
+ExprState* ExecInitQual(List* qual, PlanState* parent);
+Datum ExecEvalExpr(ExprState* state, ExprContext* econtext, bool* isnull);
+/// True when every clause is true; without clauses too.
+bool ExecQual(ExprState* state, ExprContext* econtext);
+TupleTableSlot* ExecProject(ProjectionInfo* projection);
+
+// ---- plan states ----
+
+struct Instrumentation {
+  bool running;
+  double starttime, counter, firsttuple, tuplecount;  // of the current loop; seconds
+  double startup, total, ntuples, nloops;             // of the finished ones
+};
+
+struct PlanState {
+  NodeTag type;
+  Plan* plan;
+  EState* state;
+  TupleTableSlot* (*ExecProcNode)(PlanState* node);
+  TupleTableSlot* (*ExecProcNodeReal)(PlanState* node);  // under the measuring one
+  Instrumentation* instrument;                           // null unless the query is being measured
+  ExprState* qual;
+  PlanState *lefttree, *righttree;
+  List* initPlan;
+  Bitmapset* chgParam;  // parameters that changed since the last scan
+  TupleTableSlot* ps_ResultTupleSlot;
+  ExprContext* ps_ExprContext;
+  ProjectionInfo* ps_ProjInfo;  // null when the scanned row is the result
+};
+#define outerPlanState(node) (reinterpret_cast<PlanState*>(node)->lefttree)
+#define innerPlanState(node) (reinterpret_cast<PlanState*>(node)->righttree)
+
+struct SubPlanState {
+  NodeTag type;
+  SubPlan* subplan;
+  PlanState* planstate;
+  PlanState* parent;
+};
+
+struct ResultState {
+  PlanState ps;
+  ExprState* resconstantqual;
+  bool rs_done;  // the one row of a result without input is out
+  bool rs_checkqual;
+};
+
+struct AppendState {
+  PlanState ps;
+  PlanState** appendplans;
+  int as_nplans;
+  int as_whichplan;
+};
+
+struct ScanState {
+  PlanState ps;
+  Relation ss_currentRelation;
+  TupleTableSlot* ss_ScanTupleSlot;
+};
+
+struct SubqueryScanState {
+  ScanState ss;
+  PlanState* subplan;
+};
+
+struct JoinState {
+  PlanState ps;
+  JoinType jointype;
+  ExprState* joinqual;
+};
+
+struct NestLoopState {
+  JoinState js;
+  bool nl_NeedNewOuter, nl_MatchedOuter;
+  TupleTableSlot* nl_NullInnerTupleSlot;
+};
+
+struct CustomExecMethods {
+  const char* CustomName;
+  void (*BeginCustomScan)(CustomScanState* node, EState* estate, int eflags);
+  TupleTableSlot* (*ExecCustomScan)(CustomScanState* node);
+  void (*EndCustomScan)(CustomScanState* node);
+  void (*ReScanCustomScan)(CustomScanState* node);
+  // The rest may be left out.
+  void (*MarkPosCustomScan)(CustomScanState* node) = nullptr;
+  void (*RestrPosCustomScan)(CustomScanState* node) = nullptr;
+  Size (*EstimateDSMCustomScan)(CustomScanState* node, void* context) = nullptr;
+  void (*InitializeDSMCustomScan)(CustomScanState* node, void* context, void* coordinate) = nullptr;
+  void (*ReInitializeDSMCustomScan)(CustomScanState* node, void* context, void* coordinate) = nullptr;
+  void (*InitializeWorkerCustomScan)(CustomScanState* node, void* toc, void* coordinate) = nullptr;
+  void (*ShutdownCustomScan)(CustomScanState* node) = nullptr;
+  void (*ExplainCustomScan)(CustomScanState* node, List* ancestors, ExplainState* es) = nullptr;
+};
+
+/// An extension's own state record starts with this one.
+struct CustomScanState {
+  ScanState ss;
+  uint32 flags;
+  List* custom_ps;  // states of the plans below, kept by the extension
+  Size pscan_len;
+  const CustomExecMethods* methods;
+};
+
+PlanState* ExecInitNode(Plan* node, EState* estate, int eflags);
+void ExecEndNode(PlanState* node);
+/// Starts the node over, with the parameters that its `chgParam` names changed.
+void ExecReScan(PlanState* node);
+inline TupleTableSlot* ExecProcNode(PlanState* node) {
+  if (node->chgParam != nullptr) ExecReScan(node);
+  return node->ExecProcNode(node);
+}
+
+/// Gives the node a scan slot for rows of that shape; a later call replaces it.
+void ExecInitScanTupleSlot(EState* estate, ScanState* scanstate, TupleDesc descriptor);
+using ExecScanAccessMtd = TupleTableSlot* (*)(ScanState* node);
+using ExecScanRecheckMtd = bool (*)(ScanState* node, TupleTableSlot* slot);
+/// The next row from `access` that passes the node's quals, projected.
+TupleTableSlot* ExecScan(ScanState* node, ExecScanAccessMtd access, ExecScanRecheckMtd recheck);
+void ExecScanReScan(ScanState* node);
+void ExecFreeExprContext(PlanState* node);
+/// Runs a pending init plan and stores its value in its parameter.
+void ExecSetParamPlan(SubPlanState* node, ExprContext* econtext);
+
+// ---- EXPLAIN ----
+
+enum ExplainFormat { EXPLAIN_FORMAT_TEXT };
+
+struct ExplainState {
+  StringInfo str;
+  bool verbose, analyze, costs, timing;
+  ExplainFormat format;
+  int indent;
+  List* rtable;
+};
+
+void ExplainPropertyText(const char* label, const char* value, ExplainState* es);
+void ExplainPropertyInteger(const char* label, const char* unit, int64 value, ExplainState* es);
+void ExplainPropertyFloat(const char* label, const char* unit, double value, int digits, ExplainState* es);
+
+}  // extern "C"
+#pragma GCC visibility pop

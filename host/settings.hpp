@@ -1,0 +1,19 @@
+#pragma once
+// Settings by name, as the configuration file and SET give them. All raise ERRORs.
+
+#include "host/base.h"
+
+namespace host {
+
+/// Off: storage nodes send every row, and the quals are left to this server and its extensions.
+extern bool enable_remote_filter;
+
+/// Defines the server's own settings.
+void define_settings();
+/// What the configuration says of a setting that an extension may define later.
+void configure_setting(const char* name, const char* value);
+void set_setting(const char* name, const char* value, bool superuser);
+/// The value as text, in the current context.
+char* show_setting(const char* name);
+
+}  // namespace host

@@ -1,0 +1,43 @@
+// Slots and the shapes of rows.
+
+#include "host/executor.h"
+
+TupleDesc ExecTypeFromTL(List* targetList, bool) {
+  Size size = sizeof(tupleDesc) + list_length(targetList) * sizeof(FormData_pg_attribute);
+  TupleDesc descriptor = static_cast<TupleDesc>(palloc0(size));
+  ListCell* cell;
+  foreach (cell, targetList) {
+    const TargetEntry* entry = lfirst_node(TargetEntry, cell);
+    const Node* expr = reinterpret_cast<Node*>(entry->expr);
+    Form_pg_attribute attribute = TupleDescAttr(descriptor, descriptor->natts);
+    if (entry->resname) strncpy(NameStr(attribute->attname), entry->resname, NAMEDATALEN - 1);
+    attribute->attnum = static_cast<AttrNumber>(++descriptor->natts);
+    attribute->atttypid = exprType(expr);
+    attribute->atttypmod = exprTypmod(expr);
+    attribute->attcollation = exprCollation(expr);
+    get_typlenbyval(attribute->atttypid, &attribute->attlen, &attribute->attbyval);
+  }
+  return descriptor;
+}
+
+TupleTableSlot* ExecAllocTableSlot(TupleDesc descriptor) {
+  TupleTableSlot* slot = makeNode(TupleTableSlot);
+  slot->tts_isempty = true;
+  slot->tts_tupleDescriptor = descriptor;
+  slot->tts_values = static_cast<Datum*>(palloc0(descriptor->natts * sizeof(Datum)));
+  slot->tts_isnull = static_cast<bool*>(palloc0(descriptor->natts * sizeof(bool)));
+  return slot;
+}
+
+TupleTableSlot* ExecClearTuple(TupleTableSlot* slot) {
+  slot->tts_isempty = true;
+  slot->tts_nvalid = 0;
+  return slot;
+}
+
+TupleTableSlot* ExecStoreVirtualTuple(TupleTableSlot* slot) {
+  Assert(slot->tts_isempty);
+  slot->tts_isempty = false;
+  slot->tts_nvalid = slot->tts_tupleDescriptor->natts;
+  return slot;
+}
