@@ -24,7 +24,7 @@ struct CHARSET_INFO {
   uint32_t state_flags;
   std::string_view collation_name;
   const CollationHandlerTable* collation_handlers;
-  const char* tailoring_rules;  // none means the standard weights as they are; an empty text is not none
+  const char* tailoring_rules;  // how letters differ from the standard order; null if they don't
   const MY_COLL_PARAM* collation_params;
   const MY_UCA_INFO* uca_info;  // set by the first lookup
   uint8_t sort_key_multiplier;
