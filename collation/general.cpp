@@ -1,0 +1,124 @@
+// utf8mb4_general_ci: each character has one weight, the capital of its base letter. From the first ill-formed byte on,
+// texts are compared as bytes. Trailing spaces don't count.
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "collation/common_start.hpp"
+#include "collation/handlers.hpp"
+#include "collation/tables.hpp"
+#include "collation/utf8.hpp"
+
+namespace collation {
+namespace {
+
+/// The pages that the table holds, in its order. Characters elsewhere weigh their own code point.
+constexpr uint8_t listed_pages[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF};
+constexpr uint8_t unlisted = 0xFF;
+constexpr auto place_of_page = [] {
+  std::array<uint8_t, 256> places;
+  places.fill(unlisted);
+  for (uint8_t i = 0; i < std::size(listed_pages); i++) places[listed_pages[i]] = i;
+  return places;
+}();
+static_assert(std::size(tables::general_weights) == 256 * std::size(listed_pages));
+
+unsigned weight_of(char32_t code) {
+  if (code > 0xFFFF) return 0xFFFD;
+  uint8_t place = place_of_page[code >> 8];
+  return place == unlisted ? code : tables::general_weights[place << 8 | (code & 0xFF)];
+}
+
+struct Bytes {
+  const uint8_t *at, *end;
+
+  explicit Bytes(std::string_view text) : at(reinterpret_cast<const uint8_t*>(text.data())), end(at + text.size()) {}
+  size_t left() const { return size_t(end - at); }
+};
+
+int compare_bytes(Bytes a, Bytes b) {
+  int order = std::memcmp(a.at, b.at, std::min(a.left(), b.left()));
+  return order ? order : a.left() < b.left() ? -1 : a.left() > b.left();
+}
+
+int my_strnncollsp_utf8mb4(const CHARSET_INFO&, std::string_view text_a, std::string_view text_b) {
+  Bytes a(text_a), b(text_b);
+  auto skip = [&](size_t length) {
+    a.at += length;
+    b.at += length;
+  };
+  while (true) {
+    skip(equal_letters(a.at, b.at, std::min(a.left(), b.left())));
+    if (a.at == a.end || b.at == b.end) break;
+    if (*a.at == *b.at) skip(well_formed_length(a.at, equal_bytes(a.at, b.at, std::min(a.left(), b.left()))));
+    if (a.at == a.end || b.at == b.end) break;
+    char32_t x = 0, y = 0;
+    int x_length = mb_wc(x, a.at, a.end), y_length = mb_wc(y, b.at, b.end);
+    if (x_length <= 0 || y_length <= 0) return compare_bytes(a, b);
+    int order = int(weight_of(x)) - int(weight_of(y));
+    if (order) return order;
+    a.at += x_length;
+    b.at += y_length;
+  }
+  return a.at < a.end ? compare_with_spaces(a.at, a.end) : -compare_with_spaces(b.at, b.end);
+}
+
+void store(uint8_t* out, unsigned weight) {
+  out[0] = uint8_t(weight >> 8);
+  out[1] = uint8_t(weight);
+}
+
+size_t my_strnxfrm_unicode(const CHARSET_INFO&, uint8_t* key, size_t capacity, uint32_t num_codepoints,
+                           std::string_view source, uint32_t flags) {
+  uint8_t *out = key, *end = key + capacity;
+  Bytes text(source);
+  char32_t code;
+  int length;
+  for (; end - out >= 2 && num_codepoints > 0 && (length = mb_wc(code, text.at, text.end)) > 0; num_codepoints--) {
+    store(out, weight_of(code));
+    out += 2;
+    text.at += length;
+  }
+  if (end - out == 1 && num_codepoints > 0 && mb_wc(code, text.at, text.end) > 0)
+    *out++ = uint8_t(weight_of(code) >> 8);
+  size_t padding =
+      flags & pad_to_max_length ? size_t(end - out) : std::min(size_t(end - out), 2 * size_t(num_codepoints));
+  for (size_t i = 0; i < padding; i++) out[i] = i % 2 ? ' ' : 0;
+  return size_t(out - key) + padding;
+}
+
+size_t my_strnxfrmlen_utf8mb4(const CHARSET_INFO&, size_t length) { return (length + 3) / 4 * 2; }
+
+void append_equality_key(const CHARSET_INFO&, std::string_view source, std::string& key) {
+  // No character weighs as much as this one, which isn't well-formed itself.
+  constexpr char bytes_follow[] = {char(0xD8), 0};
+  Bytes text(source);
+  size_t start = key.size();
+  while (text.at < text.end) {
+    char chunk[512], *out = chunk;
+    int length = 1;
+    while (out < std::end(chunk)) {
+      char32_t code;
+      length = mb_wc(code, text.at, text.end);
+      if (length <= 0) break;
+      unsigned weight = weight_of(code);
+      *out++ = char(weight >> 8);
+      *out++ = char(weight);
+      text.at += length;
+    }
+    key.append(chunk, size_t(out - chunk));
+    if (length <= 0 && text.at < text.end) {
+      key.append(bytes_follow, 2).append(reinterpret_cast<const char*>(text.at), text.left());
+      return;
+    }
+  }
+  while (key.size() > start && key.ends_with(std::string_view("\0 ", 2))) key.resize(key.size() - 2);
+}
+
+}  // namespace
+
+const CollationHandlerTable my_collation_utf8mb4_general_ci_handler = {
+    nullptr, my_strnncollsp_utf8mb4, my_strnxfrm_unicode, my_strnxfrmlen_utf8mb4, append_equality_key};
+
+}  // namespace collation
