@@ -4,12 +4,16 @@
 
 namespace engine {
 
-Bitmap::Bitmap(SharedBuffer bytes, size_t offset, size_t size)
-    : bytes_(std::move(bytes)), first_(bytes_->data() + offset / 8), offset_(offset % 8), size_(size) {
-  if (offset + size > bytes_->size() * 8) fault("bitmap reaches behind its buffer");
+[[gnu::target_clones("popcnt", "default")]] static size_t count_set(const Bitmap& bits) {
   size_t set = 0;
-  for (size_t i = 0; i < words(); i++) set += std::popcount(word(i));
-  unset_ = size_ - set;
+  for (size_t i = 0; i < bits.words(); i++) set += std::popcount(bits.word(i));
+  return set;
+}
+
+Bitmap::Bitmap(SharedBuffer bytes, size_t offset, size_t size)
+    : bytes_(std::move(bytes)), first_(bytes_->as<uint64_t>() + offset / 64), offset_(offset % 64), size_(size) {
+  if (offset + size > bytes_->size() * 8) fault("bitmap reaches behind its buffer");
+  unset_ = size_ - count_set(*this);
 }
 
 Bitmap Bitmap::filled(size_t size, bool bit) {
@@ -18,7 +22,7 @@ Bitmap Bitmap::filled(size_t size, bool bit) {
 
 Bitmap Bitmap::slice(size_t offset, size_t size) const {
   if (!bytes_) return {};
-  return Bitmap(bytes_, (first_ - bytes_->data()) * 8 + offset_ + offset, size);
+  return Bitmap(bytes_, (first_ - bytes_->as<uint64_t>()) * 64 + offset_ + offset, size);
 }
 
 Bitmap both_set(const Bitmap& a, const Bitmap& b) {
@@ -28,11 +32,10 @@ Bitmap both_set(const Bitmap& a, const Bitmap& b) {
 
 BitmapBuilder::BitmapBuilder(Bitmap bits) {
   if (!bits) return;
-  if (bits.offset_ == 0 && bits.first_ == bits.bytes_->data() && bits.bytes_.use_count() == 1) {
+  if (bits.offset_ == 0 && bits.first_ == bits.bytes_->as<uint64_t>() && unshared(bits.bytes_)) {
     size_ = bits.size_;
-    unset_ = bits.unset_;
     uint64_t last = size_ % 64 ? bits.word(size_ / 64) : 0;
-    words_ = take_or_copy(std::move(bits.bytes_));
+    words_ = take_back(std::move(bits.bytes_));
     words_.resize((size_ + 63) / 64 * 8);
     if (size_ % 64) words_.as<uint64_t>()[size_ / 64] = last;
   } else {
@@ -48,19 +51,13 @@ void BitmapBuilder::append_equal(size_t count, bool bit) {
 }
 
 void BitmapBuilder::append(const Bitmap& bits, size_t from, size_t count) {
-  if (count == 0) return;
   reserve(size_ + count);
-  Bitmap part = bits.slice(from, count);
-  for (size_t i = 0; i < part.words(); i++) append_word(part.word(i), std::min<size_t>(64, count - i * 64));
+  for (size_t i = 0; i < count; i += 64) append_word(bits.bits_from(from + i), std::min<size_t>(64, count - i));
 }
 
 Bitmap BitmapBuilder::finish() {
-  Bitmap done;
-  done.bytes_ = share(std::move(words_));
-  done.first_ = done.bytes_->data();
-  done.size_ = size_;
-  done.unset_ = unset_;
-  *this = BitmapBuilder();
+  Bitmap done(share(std::move(words_)), 0, size_);
+  size_ = 0;
   return done;
 }
 

@@ -25,35 +25,34 @@ class Bitmap {
   size_t unset() const { return unset_; }
   bool all_set() const { return unset_ == 0; }
 
-  bool operator[](size_t i) const { return first_[(offset_ + i) / 8] >> (offset_ + i) % 8 & 1; }
+  bool operator[](size_t i) const { return first_[(offset_ + i) / 64] >> (offset_ + i) % 64 & 1; }
 
   size_t words() const { return (size_ + 63) / 64; }
   /// Bits 64 i to 64 i + 63; those behind the end are 0.
-  uint64_t word(size_t i) const {
-    uint64_t bits = word_at(i * 64);
+  [[gnu::always_inline]] uint64_t word(size_t i) const {
+    uint64_t bits = bits_from(i * 64);
     size_t left = size_ - i * 64;
     return left < 64 ? bits & ~(~uint64_t(0) << left) : bits;
+  }
+  /// The 64 bits from bit `i` on; those behind the end may be anything.
+  [[gnu::always_inline]] uint64_t bits_from(size_t i) const {
+    size_t word = (offset_ + i) / 64, shift = (offset_ + i) % 64;
+    uint64_t bits = first_[word] >> shift;
+    if (shift > 0 && (word + 1) * 64 < offset_ + size_) bits |= first_[word + 1] << (64 - shift);
+    return bits;
   }
 
   Bitmap slice(size_t offset, size_t size) const;
 
   /// Where the bits lie: `offset()` bits behind `bytes()`.
-  const uint8_t* bytes() const { return first_; }
+  const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(first_); }
   size_t offset() const { return offset_; }
 
  private:
   friend class BitmapBuilder;
-  uint64_t word_at(size_t bit) const {
-    const uint8_t* from = first_ + (offset_ + bit) / 8;
-    size_t shift = (offset_ + bit) % 8;
-    uint64_t bits;
-    std::memcpy(&bits, from, 8);
-    return shift == 0 ? bits : bits >> shift | uint64_t(from[8]) << (64 - shift);
-  }
-
   SharedBuffer bytes_;
-  const uint8_t* first_ = nullptr;
-  size_t offset_ = 0;  // below 8
+  const uint64_t* first_ = nullptr;
+  size_t offset_ = 0;  // below 64
   size_t size_ = 0, unset_ = 0;
 };
 
@@ -61,6 +60,28 @@ class Bitmap {
 inline uint64_t word_or_ones(const Bitmap& bits, size_t i) { return bits ? bits.word(i) : ~uint64_t(0); }
 /// Whether a row is valid, or asked for, by a bitmap that may be absent.
 inline bool set_or_absent(const Bitmap& bits, size_t i) { return !bits || bits[i]; }
+
+/// Calls `f(i)` for each set bit i, in ascending order.
+template <class F>
+void for_each_set(const Bitmap& bits, F f) {
+  size_t words = bits.words();
+  if (bits.unset() >= bits.size() / 8) {
+    for (size_t i = 0; i < words; i++)
+      for (uint64_t word = bits.word(i); word != 0; word &= word - 1) f(i * 64 + std::countr_zero(word));
+    return;
+  }
+  // Mostly long runs: a plain loop over each, which the compiler can vectorise.
+  for (size_t i = 0; i < words; i++) {
+    size_t at = i * 64;
+    for (uint64_t word = bits.word(i); word != 0;) {
+      at += std::countr_zero(word);
+      word >>= std::countr_zero(word);
+      size_t end = at + std::countr_one(word);
+      word = end - at == 64 ? 0 : word >> (end - at);
+      for (; at < end; at++) f(at);
+    }
+  }
+}
 
 /// Where both are set; absent if both are absent.
 Bitmap both_set(const Bitmap& a, const Bitmap& b);
@@ -83,15 +104,19 @@ class BitmapBuilder {
   explicit BitmapBuilder(Bitmap bits);
 
   size_t size() const { return size_; }
-  size_t unset() const { return unset_; }
   void reserve(size_t size) { words_.reserve((size + 63) / 64 * 8); }
 
-  void push(bool bit) { append_word(bit, 1); }
+  void push(bool bit) {
+    if (size_ % 64 == 0)
+      new_word(bit);
+    else
+      words_.as<uint64_t>()[size_ / 64] |= uint64_t(bit) << size_ % 64;
+    size_++;
+  }
   /// Appends the lowest `count` bits, 64 at most.
   void append_word(uint64_t bits, size_t count) {
     if (count == 0) return;
     bits &= ~uint64_t(0) >> (64 - count);
-    unset_ += count - std::popcount(bits);
     size_t used = size_ % 64;
     if (used == 0) {
       new_word(bits);
@@ -111,7 +136,7 @@ class BitmapBuilder {
   void new_word(uint64_t word) { std::memcpy(words_.extend(8), &word, 8); }
 
   Buffer words_;  // bits behind the end are 0
-  size_t size_ = 0, unset_ = 0;
+  size_t size_ = 0;
 };
 
 }  // namespace engine

@@ -1,42 +1,36 @@
 #include "column/buffer.hpp"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
 namespace engine {
 
-static constexpr size_t readable_behind_end = 8;
-
 Buffer::~Buffer() { std::free(data_); }
+
+/// Memory of `size` bytes, a multiple of the alignment.
+static uint8_t* allocate_lines(size_t size) {
+  // Our allocator aligns whole lines anyway, but serves large blocks from the thread's own cache only when nobody asks
+  // for an alignment.
+  void* data = std::malloc(size);
+  if (reinterpret_cast<uintptr_t>(data) % Buffer::alignment != 0) {
+    std::free(data);
+    data = std::aligned_alloc(Buffer::alignment, size);
+  }
+  if (!data) throw std::bad_alloc();
+  return static_cast<uint8_t*>(data);
+}
 
 void Buffer::grow(size_t capacity) {
   capacity = std::max(capacity, 2 * capacity_);
-  size_t bytes = (capacity + readable_behind_end + alignment - 1) / alignment * alignment;
-  auto* data = bytes > capacity ? static_cast<uint8_t*>(std::aligned_alloc(alignment, bytes)) : nullptr;
-  if (!data) throw std::bad_alloc();
+  size_t lines = (capacity + alignment - 1) / alignment * alignment;
+  if (lines < capacity) throw std::bad_alloc();
+  uint8_t* data = allocate_lines(lines);
   if (size_ > 0) std::memcpy(data, data_, size_);
   std::free(data_);
   data_ = data;
-  capacity_ = bytes - readable_behind_end;
-}
-
-void Buffer::append(const void* bytes, size_t count) {
-  if (count > 0) std::memcpy(extend(count), bytes, count);
-}
-
-Buffer take_or_copy(SharedBuffer buffer) {
-  if (!buffer) return {};
-  if (buffer.use_count() == 1) {
-    // The last other holder may have read on another thread until just now.
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return std::move(const_cast<Buffer&>(*buffer));
-  }
-  Buffer copy(buffer->size());
-  if (buffer->size() > 0) std::memcpy(copy.data(), buffer->data(), buffer->size());
-  return copy;
+  capacity_ = lines;
 }
 
 }  // namespace engine

@@ -1,14 +1,16 @@
 #pragma once
 // Memory for the rows of columns: aligned for vector instructions, growable while it has one owner.
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <span>
 
 namespace engine {
 
-/// At least eight bytes behind the end may always be read, so that loops can load whole words.
+/// The memory is a whole number of 64-byte lines, so that loops can load whole words up to the end.
 class Buffer {
  public:
   static constexpr size_t alignment = 64;
@@ -50,7 +52,9 @@ class Buffer {
     resize(size_ + more);
     return data_ + end;
   }
-  void append(const void* bytes, size_t count);
+  void append(const void* bytes, size_t count) {
+    if (count > 0) std::memcpy(extend(count), bytes, count);
+  }
 
  private:
   void grow(size_t capacity);
@@ -69,7 +73,16 @@ using SharedBuffer = std::shared_ptr<const Buffer>;
 
 inline SharedBuffer share(Buffer buffer) { return std::make_shared<Buffer>(std::move(buffer)); }
 
-/// Takes the buffer back for writing if nobody else holds it; copies it otherwise.
-Buffer take_or_copy(SharedBuffer buffer);
+/// Whether nobody but this pointer holds what it points to, so that it may be changed again.
+template <class T>
+bool unshared(const std::shared_ptr<T>& pointer) {
+  if (pointer.use_count() > 1) return false;
+  // The last other holder may have read on another thread until just now.
+  std::atomic_thread_fence(std::memory_order_acquire);
+  return true;
+}
+
+/// The buffer behind an unshared pointer, for writing.
+inline Buffer take_back(SharedBuffer buffer) { return buffer ? std::move(const_cast<Buffer&>(*buffer)) : Buffer(); }
 
 }  // namespace engine

@@ -27,6 +27,7 @@ Column::Column(ColumnType type) : atttype(type), array_(no_rows(kind_of(type))) 
 Column::Column(ColumnType type, Array array) : atttype(type) {
   if (array.validity && array.validity.size() != array.len)
     fault("validity mask length must match the number of values");
+  if (array.validity.all_set()) array.validity = {};
   array_ = std::make_shared<Array>(std::move(array));
 }
 

@@ -36,7 +36,7 @@ struct ByteRows {
   size_t rows;
 
   size_t size() const { return rows; }
-  std::string_view operator[](size_t i) const { return {data + offsets[i], size_t(offsets[i + 1] - offsets[i])}; }
+  std::string_view operator[](size_t i) const { return {data + offsets[i], uint32_t(offsets[i + 1] - offsets[i])}; }
 };
 
 /// Row `row` of source column `source`.
@@ -98,7 +98,8 @@ class Column {
   /// equal hashes; no collation compares the bytes.
   void into_hashes(const collation::CHARSET_INFO* collation, std::span<uint64_t> hashes) const;
   /// The bytes of each row, absent for null. They live as long as the column and the scope.
-  std::vector<std::optional<std::string_view>> into_bytes(Scope& scope, const collation::CHARSET_INFO* collation) const;
+  std::span<const std::optional<std::string_view>> into_bytes(Scope& scope,
+                                                              const collation::CHARSET_INFO* collation) const;
 
   /// How much memory the rows take.
   size_t estimate_mem_size() const;
@@ -108,8 +109,8 @@ class Column {
   /// Replaces the rows by those of the next record, which must be of this column's type. Nothing changes at the end
   /// of the input.
   void generic_read(ByteSource& in);
-  /// The next record as a new column, absent at the end of the input.
-  static std::optional<Column> from_reader(ByteSource& in);
+  /// The next record as a new column, absent at the end of the input. Another type than the expected one is an error.
+  static std::optional<Column> from_reader(ByteSource& in, std::optional<ColumnType> expected = std::nullopt);
 
   std::string debug_text() const;
 

@@ -1,11 +1,19 @@
 #pragma once
-// Where the binary column stream goes to and comes from: files, growing byte vectors, received bytes.
+// Where the binary column stream goes to and comes from: memory and files.
+//
+// All numbers are little-endian, nothing is aligned:
+//   block       u64 number of columns, columns
+//   column      u8 type + 1, and then
+//     BOOL              validity, bits
+//     fixed width       validity, u64 number of rows, values
+//     DECIMAL, BINARY   u64 number of offsets, i32 offsets, u64 number of bytes, bytes, validity
+//   bits        u64 number of bits, bytes; an absent validity has 0 bits
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <span>
-#include <vector>
+
+#include "column/buffer.hpp"
 
 namespace engine {
 
@@ -18,11 +26,46 @@ class ByteSink {
 class ByteSource {
  public:
   virtual ~ByteSource() = default;
-  /// Reads exactly `count` bytes, or none and returns false if fewer are left.
+  /// Reads exactly `count` bytes. Returns false if fewer are left; then nothing may be read any more.
   virtual bool read(void* bytes, size_t count) = 0;
-  /// How many bytes are left, if that is known at no cost: counts that ask for more are refused before memory is
-  /// taken for them.
-  virtual std::optional<size_t> left() const { return std::nullopt; }
+  /// How many bytes are left. The stream may come from another process: no memory is taken for more than that.
+  virtual size_t left() const = 0;
+};
+
+/// Appends to a buffer.
+class MemorySink final : public ByteSink {
+ public:
+  explicit MemorySink(Buffer& buffer) : buffer_(buffer) {}
+  void write(const void* bytes, size_t count) override { buffer_.append(bytes, count); }
+
+ private:
+  Buffer& buffer_;
+};
+
+/// Reads bytes that somebody else holds.
+class MemorySource final : public ByteSource {
+ public:
+  explicit MemorySource(std::span<const uint8_t> bytes) : rest_(bytes) {}
+  bool read(void* bytes, size_t count) override;
+  size_t left() const override { return rest_.size(); }
+
+  /// What has not been read yet.
+  std::span<const uint8_t> rest() const { return rest_; }
+
+ private:
+  std::span<const uint8_t> rest_;
+};
+
+/// Reads and writes at the position of an open file, which stays the caller's. There is no buffer in between.
+class FileStream final : public ByteSink, public ByteSource {
+ public:
+  explicit FileStream(int descriptor) : descriptor_(descriptor) {}
+  void write(const void* bytes, size_t count) override;
+  bool read(void* bytes, size_t count) override;
+  size_t left() const override;
+
+ private:
+  int descriptor_;
 };
 
 }  // namespace engine

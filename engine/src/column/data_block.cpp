@@ -4,7 +4,12 @@
 
 namespace engine {
 
-DataBlock::DataBlock() : DataBlock(std::make_shared<std::vector<ColumnType>>()) {}
+static const ColumnTypes& no_types() {
+  static const auto& none = *new ColumnTypes(std::make_shared<std::vector<ColumnType>>());
+  return none;
+}
+
+DataBlock::DataBlock() : meta(no_types()) {}
 
 DataBlock::DataBlock(ColumnTypes types) : meta(std::move(types)) {
   for (ColumnType type : *meta) columns.emplace_back(type);

@@ -1,35 +1,30 @@
 #include "column/mutable_column.hpp"
 
-#include <atomic>
-
 namespace engine {
 
-MutableColumn::MutableColumn(ColumnType type, size_t capacity) : type_(type) {
-  if (kind_of(type) == Kind::Bytes) std::memset(values_.extend(4), 0, 4);
+MutableColumn::MutableColumn(ColumnType type, size_t capacity) : type_(type), kind_(kind_of(type)) {
+  if (kind_ == Kind::Bytes) std::memset(values_.extend(4), 0, 4);
   reserve(capacity);
 }
 
 MutableColumn::MutableColumn(Column column) : MutableColumn(column.atttype) {
-  if (column.array_.use_count() > 1 || column.array_->start > 0) {
+  auto& array = const_cast<Array&>(*column.array_);
+  if (!unshared(column.array_) || !unshared(array.values) || !unshared(array.data) || array.start > 0) {
     extend_column(column);
     return;
   }
-  std::atomic_thread_fence(std::memory_order_acquire);
-  auto& array = const_cast<Array&>(*column.array_);
   len_ = array.len;
   has_validity_ = bool(array.validity);
   validity_ = BitmapBuilder(std::move(array.validity));
-  if (kind_of(type_) == Kind::Bit) {
-    bits_ = BitmapBuilder(std::move(array.bits));
-    return;
-  }
-  values_ = take_or_copy(std::move(array.values));
-  visit(kind_of(type_), [&]<class T>() {
+  bits_ = BitmapBuilder(std::move(array.bits));
+  values_ = take_back(std::move(array.values));
+  data_ = take_back(std::move(array.data));
+  // What lies behind the last row goes: the next one starts there.
+  visit(kind_, [&]<class T>() {
     if constexpr (std::is_same_v<T, std::string_view>) {
       values_.resize((len_ + 1) * 4);
-      data_ = take_or_copy(std::move(array.data));
-      data_.resize(values_.as<int32_t>()[len_]);  // bytes behind the last row would shift the next one
-    } else {
+      data_.resize(values_.as<int32_t>()[len_]);
+    } else if constexpr (!std::is_same_v<T, bool>) {
       values_.resize(len_ * sizeof(T));
     }
   });
@@ -40,12 +35,12 @@ void MutableColumn::wrong_kind() const {
 }
 
 void MutableColumn::check_kind(const Column& source) const {
-  if (kind_of(source.atttype) != kind_of(type_)) wrong_kind();
+  if (kind_of(source.atttype) != kind_) wrong_kind();
 }
 
 void MutableColumn::reserve(size_t more) {
   if (has_validity_) validity_.reserve(len_ + more);
-  visit(kind_of(type_), [&]<class T>() {
+  visit(kind_, [&]<class T>() {
     if constexpr (std::is_same_v<T, bool>)
       bits_.reserve(len_ + more);
     else if constexpr (std::is_same_v<T, std::string_view>)
@@ -63,9 +58,19 @@ BitmapBuilder& MutableColumn::validity() {
   return validity_;
 }
 
-void MutableColumn::push_null() {
-  validity().push(false);
-  visit(kind_of(type_), [&]<class T>() { push_element(T{}); });
+void MutableColumn::push_nulls(size_t count) {
+  validity().append_equal(count, false);
+  visit(kind_, [&]<class T>() {
+    if constexpr (std::is_same_v<T, bool>) {
+      bits_.append_equal(count, false);
+    } else if constexpr (std::is_same_v<T, std::string_view>) {
+      auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
+      std::fill_n(ends, count, int32_t(data_.size()));
+    } else {
+      std::memset(values_.extend(count * sizeof(T)), 0, count * sizeof(T));
+    }
+  });
+  len_ += count;
 }
 
 void MutableColumn::extend_column_range(const Column& column, size_t start, size_t count) {
@@ -77,14 +82,14 @@ void MutableColumn::extend_column_range(const Column& column, size_t start, size
     validity().append(column.validity(), start, count);
   else if (has_validity_)
     validity_.append_equal(count, true);
-  visit(kind_of(type_), [&]<class T>() {
+  visit(kind_, [&]<class T>() {
     auto rows = column.typed_array<T>();
     if constexpr (std::is_same_v<T, bool>) {
       bits_.append(rows, start, count);
     } else if constexpr (std::is_same_v<T, std::string_view>) {
       const int32_t* from = rows.offsets + start;
       size_t bytes = from[count] - from[0];
-      if (data_.size() + bytes > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
+      check_size(data_.size() + bytes);
       int32_t shift = int32_t(data_.size()) - from[0];
       data_.append(rows.data + from[0], bytes);
       auto* to = reinterpret_cast<int32_t*>(values_.extend(count * 4));
@@ -96,65 +101,131 @@ void MutableColumn::extend_column_range(const Column& column, size_t start, size
   len_ += count;
 }
 
-/// The one loop that moves rows: appends row `row(k)` of the sources for each k below `count`.
-template <class Row>
-void MutableColumn::gather(std::span<const Column* const> sources, size_t count, Row row) {
-  bool nulls = false;
-  for (const Column* source : sources) {
-    check_kind(*source);
-    nulls |= source->null_count() > 0;
+void MutableColumn::check_size(size_t bytes) {
+  if (bytes > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
+}
+
+/// Copies the first and the last `Word` of a text that is at least one and at most two of them long.
+template <class Word>
+static void copy_ends(char* to, std::string_view text) {
+  Word first, last;
+  std::memcpy(&first, text.data(), sizeof(Word));
+  std::memcpy(&last, text.end() - sizeof(Word), sizeof(Word));
+  std::memcpy(to, &first, sizeof(Word));
+  std::memcpy(to + text.size() - sizeof(Word), &last, sizeof(Word));
+}
+
+/// Most texts are short: a call would cost more than the copy.
+static void copy_text(char* to, std::string_view text) {
+  if (text.size() > 16)
+    std::memcpy(to, text.data(), text.size());
+  else if (text.size() >= 8)
+    copy_ends<uint64_t>(to, text);
+  else if (text.size() >= 4)
+    copy_ends<uint32_t>(to, text);
+  else
+    for (size_t i = 0; i < text.size(); i++) to[i] = text[i];
+}
+
+[[noreturn]] static void no_row(size_t i, size_t rows) {
+  fault("row " + std::to_string(i) + " of a column with " + std::to_string(rows) + " rows");
+}
+
+/// A column that is read from.
+template <class T>
+struct MutableColumn::Source {
+  decltype(std::declval<const Column&>().typed_array<T>()) rows;
+  const Bitmap* validity;
+
+  explicit Source(const Column& column) : rows(column.typed_array<T>()), validity(&column.validity()) {}
+  bool valid(size_t i) const { return set_or_absent(*validity, i); }
+  void check(size_t i) const {
+    if (i >= rows.size()) [[unlikely]]
+      no_row(i, rows.size());
   }
+};
+
+/// The one loop that moves rows. `each(f)` calls `f(source, i)` for each of `count` rows to append.
+template <class T, class Each>
+void MutableColumn::gather(size_t count, bool nulls, Each each) {
+  auto append_bits = [&](BitmapBuilder& bits, auto bit) {
+    uint64_t word = 0;
+    size_t size = 0;
+    each([&](const Source<T>& from, size_t i) {
+      word |= uint64_t(bit(from, i)) << size;
+      if (++size < 64) return;
+      bits.append_word(word, 64);
+      word = size = 0;
+    });
+    bits.append_word(word, size);
+  };
   reserve(count);
-  if (nulls) {
-    validity().reserve(len_ + count);
-  } else if (has_validity_) {
-    validity_.append_equal(count, true);
+  if constexpr (std::is_same_v<T, bool>) {
+    append_bits(bits_, [](const Source<T>& from, size_t i) { return from.rows[i]; });
+  } else if constexpr (std::is_same_v<T, std::string_view>) {
+    auto text = [](const Source<T>& from, size_t i) { return from.valid(i) ? from.rows[i] : std::string_view(); };
+    size_t start = data_.size(), end = start;
+    auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
+    each([&](const Source<T>& from, size_t i) { *ends++ = int32_t(end += text(from, i).size()); });
+    check_size(end);
+    char* to = reinterpret_cast<char*>(data_.extend(end - start));
+    each([&](const Source<T>& from, size_t i) {
+      std::string_view bytes = text(from, i);
+      copy_text(to, bytes);
+      to += bytes.size();
+    });
+  } else {
+    T* to = reinterpret_cast<T*>(values_.extend(count * sizeof(T)));
+    each([&](const Source<T>& from, size_t i) { *to++ = from.rows[i]; });
   }
-  visit(kind_of(type_), [&]<class T>() {
-    using Rows = decltype(sources[0]->typed_array<T>());
-    Rows single[1] = {};
-    std::vector<Rows> several;
-    const Rows* rows = single;
-    if (sources.size() == 1) {
-      single[0] = sources[0]->typed_array<T>();
-    } else {
-      for (const Column* source : sources) several.push_back(source->typed_array<T>());
-      rows = several.data();
-    }
-    auto copy = [&](auto with_nulls) {
-      size_t start = len_;
-      T* out = nullptr;
-      if constexpr (!std::is_same_v<T, bool> && !std::is_same_v<T, std::string_view>)
-        out = reinterpret_cast<T*>(values_.extend(count * sizeof(T)));
-      for (size_t k = 0; k < count; k++) {
-        auto [source, i] = row(k);
-        const Rows& from = rows[source];
-        if (i >= from.size()) [[unlikely]] {
-          len_ = start;
-          fault("row " + std::to_string(i) + " of a column with " + std::to_string(from.size()) + " rows");
-        }
-        bool valid = true;
-        if constexpr (with_nulls) {
-          valid = set_or_absent(sources[source]->validity(), i);
-          validity_.push(valid);
-        }
-        if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, std::string_view>)
-          push_element(valid ? T(from[i]) : T{});
-        else
-          out[k] = valid ? from[i] : T{};
-      }
-      len_ = start + count;
-    };
-    if (nulls)
-      copy(std::true_type());
-    else
-      copy(std::false_type());
-  });
+  if (nulls)
+    append_bits(validity(), [](const Source<T>& from, size_t i) { return from.valid(i); });
+  else if (has_validity_)
+    validity_.append_equal(count, true);
+  len_ += count;
 }
 
 void MutableColumn::extend_indexed_column(const Column& column, std::span<const uint64_t> rows) {
-  const Column* source = &column;
-  gather({&source, 1}, rows.size(), [=](size_t k) { return std::pair<size_t, size_t>(0, rows[k]); });
+  check_kind(column);
+  visit(kind_, [&]<class T>() {
+    gather<T>(rows.size(), column.null_count() > 0, [source = Source<T>(column), rows](auto f) {
+#pragma GCC unroll 4
+      for (size_t i : rows) {
+        source.check(i);
+        f(source, i);
+      }
+    });
+  });
+}
+
+void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& keep) {
+  check_kind(column);
+  if (keep.size() != column.len())
+    fault("a filter of " + std::to_string(keep.size()) + " rows for a column of " + std::to_string(column.len()));
+  visit(kind_, [&]<class T>() {
+    gather<T>(keep.size() - keep.unset(), column.null_count() > 0,
+              [source = Source<T>(column), &keep](auto f) { for_each_set(keep, [&](size_t i) { f(source, i); }); });
+  });
+}
+
+/// `each(f)` calls `f(source, i)` with the number of the source.
+template <class Each>
+void MutableColumn::gather_from(std::span<const Column* const> columns, size_t count, Each each) {
+  bool nulls = false;
+  for (const Column* column : columns) {
+    check_kind(*column);
+    nulls |= column->null_count() > 0;
+  }
+  visit(kind_, [&]<class T>() {
+    std::vector<Source<T>> sources;
+    for (const Column* column : columns) sources.emplace_back(*column);
+    gather<T>(count, nulls, [&each, sources = sources.data()](auto f) {
+      each([&](size_t source, size_t i) {
+        sources[source].check(i);
+        f(sources[source], i);
+      });
+    });
+  });
 }
 
 void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<const Column* const> sources) {
@@ -162,42 +233,44 @@ void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<con
   for (const IndexPair& pair : pairs) largest = std::max(largest, pair.source);
   if (!pairs.empty() && largest >= sources.size())
     fault("Column merge indexes(" + std::to_string(largest) + ") out of bound");
-  gather(sources, pairs.size(), [=](size_t k) { return std::pair<size_t, size_t>(pairs[k].source, pairs[k].row); });
+  gather_from(sources, pairs.size(), [=](auto f) {
+    for (const IndexPair& pair : pairs) f(pair.source, pair.row);
+  });
 }
 
 void MutableColumn::merge_column(const Column& left, size_t left_start, const Column& right, size_t right_start,
                                  std::span<const uint8_t> choices) {
-  std::vector<IndexPair> pairs(choices.size());
-  uint32_t next[] = {uint32_t(left_start), uint32_t(right_start)};
-  for (size_t i = 0; i < choices.size(); i++) {
-    uint32_t side = choices[i] == 0;
-    pairs[i] = {side, next[side]++};
-  }
-  const Column* sources[] = {&left, &right};
-  extend_pairs(pairs, sources);
+  const Column* sides[] = {&left, &right};
+  gather_from(sides, choices.size(), [=](auto f) {
+    size_t next[] = {left_start, right_start};
+    for (uint8_t choice : choices) {
+      bool side = choice == 0;
+      f(side, next[side]++);
+    }
+  });
 }
 
 Column MutableColumn::task_as_column() {
   Array array;
   array.len = len_;
-  if (has_validity_ && validity_.unset() > 0) array.validity = validity_.finish();
-  if (kind_of(type_) == Kind::Bit) {
+  if (has_validity_) array.validity = validity_.finish();
+  if (kind_ == Kind::Bit) {
     array.bits = bits_.finish();
   } else {
     array.values = share(std::move(values_));
-    if (kind_of(type_) == Kind::Bytes) array.data = share(std::move(data_));
+    if (kind_ == Kind::Bytes) array.data = share(std::move(data_));
   }
   *this = MutableColumn(type_);
   return Column(type_, std::move(array));
 }
 
 void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>& value, size_t count) {
-  builder.reserve(count);
   if (count == 0) return;
   if (!value) {
-    while (count-- > 0) builder.push_null();
+    builder.push_nulls(count);
     return;
   }
+  builder.reserve(count);
   visit(kind_of(builder.type()), [&]<class T>() {
     T payload = unwrap<T>(*value, builder.type());
     for (size_t i = 0; i < count; i++) builder.push(payload);
@@ -206,7 +279,14 @@ void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>&
 
 void extend_builder_from_values(MutableColumn& builder, std::span<const std::optional<Value>> values) {
   builder.reserve(values.size());
-  for (const auto& value : values) fill_builder_with_value(builder, value);
+  visit(kind_of(builder.type()), [&]<class T>() {
+    for (const auto& value : values) {
+      if (value)
+        builder.push(unwrap<T>(*value, builder.type()));
+      else
+        builder.push_null();
+    }
+  });
 }
 
 }  // namespace engine

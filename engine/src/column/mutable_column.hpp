@@ -17,11 +17,12 @@ class MutableColumn {
   /// Makes room for more rows; only bytes of DECIMAL and BINARY rows may still have to grow.
   void reserve(size_t more);
 
-  void push_null();
+  void push_null() { push_nulls(1); }
+  void push_nulls(size_t count);
   /// `T` is the C++ type of this column's rows.
   template <class T>
   void push(const T& value) {
-    if (kind_for<T> != kind_of(type_)) wrong_kind();
+    if (kind_for<T> != kind_) wrong_kind();
     push_element(value);
     if (has_validity_) validity_.push(true);
   }
@@ -33,6 +34,8 @@ class MutableColumn {
   void extend_column_range(const Column& column, size_t start, size_t count);
   /// Appends the rows with the given numbers, in the order of the list.
   void extend_indexed_column(const Column& column, std::span<const uint64_t> rows);
+  /// Appends the rows whose bit is set. The bitmap must be as long as the column.
+  void extend_filtered_column(const Column& column, const Bitmap& keep);
   /// Merges two columns: each choice takes the next row of the left one (not 0) or of the right one (0).
   void merge_column(const Column& left, size_t left_start, const Column& right, size_t right_start,
                     std::span<const uint8_t> choices);
@@ -45,13 +48,19 @@ class MutableColumn {
  private:
   template <class T>
   void push_element(const T& value);
-  template <class Row>
-  void gather(std::span<const Column* const> sources, size_t count, Row row);
+  template <class T>
+  struct Source;
+  template <class T, class Each>
+  void gather(size_t count, bool nulls, Each each);
+  template <class Each>
+  void gather_from(std::span<const Column* const> columns, size_t count, Each each);
+  static void check_size(size_t bytes);
   BitmapBuilder& validity();
   void check_kind(const Column& source) const;
   [[noreturn]] void wrong_kind() const;
 
   ColumnType type_;
+  Kind kind_;
   bool has_validity_ = false;  // from the first null on
   size_t len_ = 0;
   BitmapBuilder validity_, bits_;
@@ -68,7 +77,7 @@ void MutableColumn::push_element(const T& value) {
     bits_.push(value);
   } else if constexpr (std::is_same_v<T, std::string_view>) {
     data_.append(value.data(), value.size());
-    if (data_.size() > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
+    check_size(data_.size());
     int32_t end = int32_t(data_.size());
     std::memcpy(values_.extend(4), &end, 4);
   } else {
