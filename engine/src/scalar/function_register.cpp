@@ -5,6 +5,7 @@
 #include "scalar/coalesce.hpp"
 #include "scalar/constant.hpp"
 #include "scalar/num_cast.hpp"
+#include "scalar/operator_binary.hpp"
 #include "scalar/param.hpp"
 #include "scalar/variable.hpp"
 
@@ -18,6 +19,15 @@ void FunctionMap::add(std::string signature, ScalarConstructor constructor) {
 const ScalarConstructor* FunctionMap::find(std::string_view signature) const {
   auto at = map_.find(signature);
   return at == map_.end() ? nullptr : &at->second;
+}
+
+const ScalarConstructor* lookup_scalar_func(std::string_view signature) {
+  static const auto& operators = *new FunctionMap([] {
+    FunctionMap operators;
+    register_binary_operators(operators);
+    return operators;
+  }());
+  return operators.find(signature);  // TODO(log): 'Got unsupported function "SIGNATURE" ' at level Info on a miss
 }
 
 const ScalarConstructor* lookup_cast_func(std::string_view signature) {
@@ -37,6 +47,7 @@ void ScalarNode::wire_register(wire::Registry<ScalarNode>& types) {
   types.add<ScalarBool>();
   types.add<ScalarCoalesce>();
   register_num_casts(types);
+  register_binary_operators(types);
 }
 
 }  // namespace engine
