@@ -34,12 +34,18 @@ struct FloatRemainder {
 template <bool remainder, class L, class R>
 struct DivideIntegers {
   using T = std::common_type_t<L, R>;
-  T operator()(L a, R b) const { return refuses(a, b) ? T(0) : remainder ? T(a) % T(b) : T(a) / T(b); }
-  static bool refuses(L a, R b) { return b == 0 || (b == -1 && T(a) == std::numeric_limits<T>::min()); }
+  static bool refuses(L a, R b) { return (b == 0) | ((b == -1) & (T(a) == std::numeric_limits<T>::min())); }
   [[noreturn]] static void raise(L, R b) {
     if (b == 0)
       fault(remainder ? "attempt to calculate the remainder with a divisor of zero" : "attempt to divide by zero");
     fault(remainder ? "attempt to calculate the remainder with overflow" : "attempt to divide with overflow");
+  }
+  T operator()(L left, R right) const {
+    T a = left, b = right ^ R(refuses(left, right));  // 0 and -1 become 1 and -2, which divide everything
+    // Only floats are divided several at a time, and doubles hold enough digits for the exact quotient of short
+    // integers.
+    T quotient = sizeof(T) < 8 ? T(int(double(a) / double(b))) : T(a / b);
+    return remainder ? T(a - quotient * b) : quotient;
   }
 };
 

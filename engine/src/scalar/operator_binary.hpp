@@ -16,10 +16,8 @@ struct BinaryRows {
   const void *left, *right;
   void* result;  // BOOL: one bit per row, in whole words
   size_t count;
+  // Only a row that is valid and asked for may fail.
   const Bitmap &validity, &mask;
-
-  /// Whether anybody will see the row. Only then may it fail.
-  bool wanted(size_t i) const { return set_or_absent(validity, i) && set_or_absent(mask, i); }
 };
 
 /// Comparisons, arithmetic and divisions check constants and columns in different orders. Peers see it in which fault

@@ -32,18 +32,30 @@ inline constexpr ColumnType column_type = [] {
   if constexpr (std::same_as<T, Interval>) return ColumnType::INTERVAL;
 }();
 
+// The helpers of `run_shape` must become part of it, or its clones would share the slowest version of them.
+
 /// Packs 64 truth values, `truth(0)` to `truth(63)`, into a word.
 template <class Truth>
-uint64_t pack_word(Truth truth) {
+[[gnu::always_inline]] inline uint64_t pack_word(Truth truth) {
   // The compiler turns the first loop into vector comparisons. It finds no good way to gather their bits by itself.
   alignas(16) uint8_t bytes[64];
-  for (int i = 0; i < 64; i++) bytes[i] = truth(i);
+  for (size_t i = 0; i < 64; i++) bytes[i] = truth(i);
   uint64_t word = 0;
   for (int i = 0; i < 64; i += 16) {
     __m128i lowest_to_highest = _mm_slli_epi16(_mm_load_si128(reinterpret_cast<const __m128i*>(bytes + i)), 7);
     word |= uint64_t(uint32_t(_mm_movemask_epi8(lowest_to_highest))) << i;
   }
   return word;
+}
+
+/// Calls `use(word, bits)` with the truth of each 64 rows.
+template <class Truth, class Use>
+[[gnu::always_inline]] inline void for_each_word(size_t rows, Truth truth, Use use) {
+  size_t word = 0;
+  for (; word < rows / 64; word++) use(word, pack_word([&](size_t i) { return truth(word * 64 + i); }));
+  uint64_t bits = 0;
+  for (size_t i = word * 64; i < rows; i++) bits |= uint64_t(truth(i)) << i % 64;
+  if (rows % 64) use(word, bits);
 }
 
 /// Null rows and rows that nobody asked for are computed like all others: that costs less than telling them apart.
@@ -53,29 +65,28 @@ template <class Rule, class L, class R, Shape shape>
   const R* right = static_cast<const R*>(rows.right);
   L left_constant = shape == Shape::ConstantColumn ? *left : L{};
   R right_constant = shape == Shape::ColumnConstant ? *right : R{};
-  auto with_row = [&](size_t i, auto f) {
+  auto apply = [&](auto f, size_t i) {
     return f(shape == Shape::ConstantColumn ? left_constant : left[i],
              shape == Shape::ColumnConstant ? right_constant : right[i]);
   };
 
   if constexpr (requires { Rule::refuses(left_constant, right_constant); }) {
-    bool any = false;
-    for (size_t i = 0; i < rows.count; i++) any |= with_row(i, Rule::refuses);
-    for (size_t i = 0; any && i < rows.count; i++)
-      if (with_row(i, Rule::refuses) && rows.wanted(i)) with_row(i, Rule::raise);
+    for_each_word(
+        rows.count, [&](size_t i) { return apply(Rule::refuses, i); },
+        [&](size_t word, uint64_t refused) {
+          refused &= word_or_ones(rows.validity, word) & word_or_ones(rows.mask, word);
+          if (refused) apply(Rule::raise, word * 64 + std::countr_zero(refused));
+        });
   }
 
   using Out = std::invoke_result_t<Rule, L, R>;
   if constexpr (std::same_as<Out, bool>) {
     auto* out = static_cast<uint64_t*>(rows.result);
-    size_t i = 0;
-    for (; i + 64 <= rows.count; i += 64) *out++ = pack_word([&](int k) { return with_row(i + k, Rule()); });
-    if (i == rows.count) return;
-    *out = 0;
-    for (size_t k = 0; i + k < rows.count; k++) *out |= uint64_t(with_row(i + k, Rule())) << k;
+    for_each_word(
+        rows.count, [&](size_t i) { return apply(Rule(), i); }, [&](size_t word, uint64_t bits) { out[word] = bits; });
   } else {
     auto* __restrict out = static_cast<Out*>(rows.result);
-    for (size_t i = 0; i < rows.count; i++) out[i] = with_row(i, Rule());
+    for (size_t i = 0; i < rows.count; i++) out[i] = apply(Rule(), i);
   }
 }
 

@@ -59,7 +59,9 @@ struct Interval {
 constexpr Timestamp date_to_timestamp(Date date) {
   if (date.v == std::numeric_limits<int32_t>::min()) return {std::numeric_limits<int64_t>::min()};
   if (date.v == std::numeric_limits<int32_t>::max()) return {std::numeric_limits<int64_t>::max()};
-  return {int64_t(uint64_t(date.v) * uint64_t(microseconds_per_day))};
+  // A factor of 32 bits lets several dates be multiplied at a time; the shift wraps around like the whole product.
+  static_assert(int64_t(10'546'875) << 13 == microseconds_per_day);
+  return {int64_t(date.v) * 10'546'875 << 13};
 }
 
 /// The first moment that interval arithmetic takes, 4714-11-24 BC. An earlier one, minus infinity included, is the
