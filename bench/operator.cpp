@@ -5,6 +5,7 @@
 #include "scalar/function_register.hpp"
 #include "scalar/scalar_state.hpp"
 #include "scalar/variable.hpp"
+#include "typ/decimal.hpp"
 
 using namespace engine;
 
@@ -60,6 +61,46 @@ void compare(Bench& bench, const std::string& signature, ColumnType left, Column
   }
 }
 
+/// Decimal numbers of up to three digits of 10000.
+Column decimals(int step) {
+  MutableColumn builder(ColumnType::DECIMAL);
+  Scope scope;
+  for (size_t i = 0; i < rows; i++) {
+    std::string text = std::to_string(i * step % 100'003) + "." + std::to_string(i % 3 * 25);
+    builder.push(Decimal::from_str(text, scope).bytes());
+    scope.reset();
+  }
+  return builder.task_as_column();
+}
+
+void compare_decimals(Bench& bench) {
+  DataBlock block = DataBlock::from_columns({decimals(7919), decimals(104729)});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  auto a = block.columns[0].typed_array<std::string_view>(), b = block.columns[1].typed_array<std::string_view>();
+  std::vector<uint8_t> out(rows);
+  for (std::string symbol : {"<", "="}) {
+    Expr node = (*lookup_scalar_func(symbol + "(numeric,numeric)"))({column(1), column(2)}, ColumnType::BOOL, "");
+    bench.compare(
+        "operator/" + symbol + "(numeric,numeric) (rival: memcmp)", rows,
+        [&] { keep(node->vectorized_eval(state, {})); },
+        [&] {
+          for (size_t i = 0; i < rows; i++)
+            out[i] = std::memcmp(a[i].data(), b[i].data(), std::min(a[i].size(), b[i].size())) < 0;
+          keep(out[0]);
+        });
+  }
+  Expr sum = (*lookup_scalar_func("+(numeric,numeric)"))({column(1), column(2)}, ColumnType::BOOL, "");
+  bench.compare(
+      "operator/+(numeric,numeric) (rival: without a result)", rows, [&] { keep(sum->vectorized_eval(state, {})); },
+      [&] {
+        Scope scope;
+        for (size_t i = 0; i < rows; i++) {
+          keep(Decimal::add(Decimal::from_bytes(a[i]), Decimal::from_bytes(b[i]), scope));
+          scope.reset();
+        }
+      });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -88,4 +129,5 @@ int main(int argc, char** argv) {
   compare<int32_t, int32_t>(bench, "+(date,int4)", ColumnType::DATE, ColumnType::INT4, [](int32_t date, int32_t days) {
     return Date{date}.infinite() ? date : int32_t(uint32_t(date) + uint32_t(days));
   });
+  compare_decimals(bench);
 }

@@ -7,8 +7,10 @@
 #include "column/mutable_column.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/function_register.hpp"
+#include "scalar/num_cast.hpp"
 #include "scalar/scalar_state.hpp"
 #include "scalar/variable.hpp"
+#include "typ/decimal.hpp"
 
 using namespace engine;
 
@@ -31,8 +33,16 @@ Value stamp(int64_t v) { return {ColumnType::TIMESTAMP, v}; }
 Value stamptz(int64_t v) { return {ColumnType::TIMESTAMPTZ, v}; }
 Value interval(int32_t months, int32_t days, int64_t ns) { return {ColumnType::INTERVAL, Interval{months, days, ns}}; }
 
+/// The binary form lives as long as the program.
+Value decimal(std::string_view text) {
+  static Scope& scope = *new Scope;
+  return {ColumnType::DECIMAL, Decimal::from_str(text, scope).bytes()};
+}
+
 std::string text_of(const Row& row) {
   if (!row) return "null";
+  if (row->type == ColumnType::DECIMAL)
+    return Decimal::from_bytes(std::get<std::string_view>(row->payload)).to_char_vec();
   // A NaN has a sign, but no meaning of it.
   if (auto* v = std::get_if<double>(&row->payload); v && std::isnan(*v)) return "NaN";
   return debug_text(*row);
@@ -60,6 +70,8 @@ Expr operation(std::string_view signature, Expr left, Expr right) {
 std::string failure(auto f) {
   try {
     f();
+  } catch (const Error& e) {
+    return e.detail();
   } catch (const std::exception& e) {
     return e.what();
   }
@@ -170,7 +182,9 @@ SubDateDays-(date,int4) AddDateTime+(date,time) AddTimestampInterval+(timestamp,
 SubTimestampInterval-(timestamp,interval) SubTimestamp-(timestamp,timestamp)
 AddTimestampTzInterval+(timestamptz,interval) SubTimestampTzInterval-(timestamptz,interval)
 SubTimestampTz-(timestamptz,timestamptz) AddTimeDate+(time,date) SubTime-(time,time) AddTimeInterval+(time,interval)
-SubTimeInterval-(time,interval))";
+SubTimeInterval-(time,interval) DecimalPlus+(numeric,numeric) DecimalSub-(numeric,numeric) DecimalMul*(numeric,numeric)
+DecimalDiv/(numeric,numeric) DecimalLT<(numeric,numeric) DecimalLE<=(numeric,numeric) DecimalEQ=(numeric,numeric)
+DecimalGE>=(numeric,numeric) DecimalGT>(numeric,numeric) DecimalNE<>(numeric,numeric))";
   std::istringstream words(names);
   size_t count = 0;
   for (std::string word; words >> word; count++) {
@@ -179,7 +193,7 @@ SubTimeInterval-(time,interval))";
     EXPECT_EQ(node->wire_view().type, std::string(word.begin(), signature));
     EXPECT_TRUE(wire::read<Expr>(wire::write(node)) == node);
   }
-  EXPECT_EQ(count, 195);
+  EXPECT_EQ(count, 205);
   EXPECT_EQ(wire::write(operation("<(int2,int4)", column(1), column(2))).substr(0, 27),
             R"({"type":"LTi2i4","inputs":[)");
   EXPECT_FALSE(lookup_scalar_func("<(int2,text)"));
@@ -248,6 +262,16 @@ TEST(Operator, ComparesNumbersAndMoments) {
       {stamptz(5), '=', stamptz(5)},
       {time(day), '>', time(0)},  // 24:00
       {time(-1), '<', time(0)},
+      {decimal("0"), '=', decimal("0")},
+      {decimal("-2"), '<', decimal("-1")},
+      {decimal("-10000"), '<', decimal("-1")},
+      {decimal("10000"), '>', decimal("9999")},
+      {decimal("1"), '<', decimal("1.0002")},
+      {decimal("-1"), '>', decimal("-1.0002")},
+      {decimal("0.5"), '=', decimal("0.50")},
+      {decimal("nan"), '=', decimal("nan")},
+      {decimal("nan"), '>', decimal("1e9")},
+      {decimal("-3"), '<', decimal("nan")},
   };
   std::vector<Case> cases;
   for (auto& [left, order, right] : pairs) {
@@ -305,6 +329,13 @@ TEST(Operator, CalculatesWithNumbers) {
       {f8(1), "%", f8(0), f8(nan)},
       {f4(0.1f), "%", f8(0.1), f8(1.4901161138336505e-9)},
       {f4(5.5f), "%", f4(-2), f4(1.5f)},
+      {decimal("0.1"), "+", decimal("0.2"), decimal("0.3")},
+      {decimal("9999"), "+", decimal("1"), decimal("10000")},
+      {decimal("5"), "-", decimal("7.25"), decimal("-2.25")},
+      {decimal("nan"), "-", decimal("1"), decimal("nan")},
+      {decimal("1.5"), "*", decimal("-20000"), decimal("-30000")},
+      {decimal("0"), "/", decimal("3"), decimal("0")},
+      {decimal("1"), "/", decimal("8"), decimal("0.125")},
   });
 }
 
@@ -347,6 +378,11 @@ TEST(Operator, CalculatesWithDatesAndTimes) {
 /// A column of one value in which every row but the given ones is null, with the value still under it.
 Column hidden(const Value& value, std::vector<size_t> valid) {
   std::vector<Row> rows(100, value);
+  if (value.type == ColumnType::DECIMAL) {
+    for (size_t i = 0; i < rows.size(); i++)
+      if (std::count(valid.begin(), valid.end(), i) == 0) rows[i] = null;
+    return column_of(value.type, rows);
+  }
   Column column = column_of(value.type, rows);
   Buffer values;
   values.append(column.elements(value.type), rows.size() * width_of(value.type));
@@ -371,6 +407,7 @@ TEST(Operator, FailsForRowsThatSomebodySeesOnly) {
       {date(0), "-(date,date)", date(INT32_MAX), "cannot subtract infinite dates"},
       {stamp(first), "+(timestamp,interval)", interval(0, 0, 0), "Timestamp out of range."},
       {stamptz(first_timestamp - 1), "-(timestamptz,interval)", interval(0, 1, 0), "Timestamp out of range."},
+      {decimal("0"), "/(numeric,numeric)", decimal("0"), "division by zero"},
   };
   for (auto& [left, signature, right, text] : cases) {
     SCOPED_TRACE(signature);
@@ -408,6 +445,55 @@ TEST(Operator, IsSparedRowsThatAreDecided) {
       BoolType::OR);
   result = either.vectorized_eval(state, {});
   EXPECT_EQ(result.debug_text(), "Column { atttype: BOOL, array: Some([BOOL(false), BOOL(true), BOOL(false), None]) }");
+}
+
+TEST(DecimalOperator, LeavesRowsOutThatNobodyWants) {
+  Value three = decimal("3");
+  DataBlock block = DataBlock::from_columns({column_of(ColumnType::DECIMAL, {three, null, three, null})});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  Bitmap mask = make_bitmap(4, [](size_t) { return 0b0011; });
+  for (Expr other : {column(1), constant(three)}) {
+    Column sum = operation("+(numeric,numeric)", column(1), other)->vectorized_eval(state, mask);
+    Column equal = operation("=(numeric,numeric)", other, column(1))->vectorized_eval(state, mask);
+    std::string sums, truths;
+    for (size_t i = 0; i < 4; i++) sums += text_of(sum.row(i)) + " ", truths += text_of(equal.row(i)) + " ";
+    EXPECT_EQ(sums, "6 null 0 null ");
+    EXPECT_EQ(truths, "BOOL(true) null BOOL(false) null ");
+  }
+}
+
+TEST(NumCast, MakesDecimalsThatEqualOthers) {
+  std::pair<Value, const char*> cases[] = {
+      {i2(-32768), "-32768"},
+      {i4(10000), "10000"},
+      {i8(first), "-9223372036854775808"},
+      {f4(0.1f), "0.1"},
+      {f4(3.4028235e38f), "340282350000000000000000000000000000000"},
+      {f8(0.30000000000000004), "0.30000000000000004"},
+      {f8(1e20), "100000000000000000000"},
+      {f8(1.5e-7), "0.00000015"},
+      {f8(-0.0), "0"},
+      {f8(nan), "nan"},
+  };
+  for (auto& [number, expected] : cases) {
+    DataBlock block = DataBlock::from_columns({column_of(number.type, {number, null, number})});
+    ScalarExecState state{.input_slot = SlotColumns{block}};
+    auto cast = [&, type = number.type](Expr operand) {
+      return (*lookup_cast_func("numeric(" + host_name(type) + ")"))({operand}, ColumnType::DECIMAL, "");
+    };
+    EXPECT_EQ(lend(cast(constant(number))->eval(state)), Row(decimal(expected))) << expected;
+    Column batch = cast(column(1))->vectorized_eval(state, {});
+    EXPECT_EQ(batch.row(2), Row(decimal(expected))) << expected;
+    EXPECT_FALSE(batch.row(1));
+    Column equal =
+        operation("=(numeric,numeric)", cast(column(1)), constant(decimal(expected)))->vectorized_eval(state, {});
+    EXPECT_EQ(text_of(equal.row(0)), "BOOL(true)") << expected;
+  }
+  DataBlock block = DataBlock::from_columns({column_of(ColumnType::FLOAT8, {f8(1), f8(infinity)})});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  Expr cast = cast_expr(std::make_shared<Variable>(ColumnType::FLOAT8, VarKind::DirectVar, 1), ColumnType::DECIMAL);
+  EXPECT_EQ(failure([&] { cast->vectorized_eval(state, {}); }), "cannot convert infinity to numeric");
+  EXPECT_EQ(text_of(cast->vectorized_eval(state, make_bitmap(2, [](size_t) { return 1; })).row(0)), "1");
 }
 
 /// An operand that says its name when it is asked.

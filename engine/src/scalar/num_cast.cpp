@@ -3,8 +3,8 @@
 #include <cmath>
 #include <limits>
 
-#include "column/mutable_column.hpp"
 #include "scalar/scalar_state.hpp"
+#include "scalar/wanted_rows.hpp"
 
 namespace engine {
 
@@ -21,34 +21,50 @@ static To convert(From value) {
   }
 }
 
+template <class From, class To, ColumnType target>
+static Column convert_rows(const Column& from, const Bitmap&) {
+  auto rows = from.typed_array<From>();
+  Buffer values(rows.size() * sizeof(To));
+  auto* out = values.as<To>();
+  for (size_t i = 0; i < rows.size(); i++) out[i] = convert<To>(rows[i]);
+  return Column::of_values(target, std::move(values), from.validity());
+}
+
+template <class From>
+static Column convert_to_decimals(const Column& from, const Bitmap& mask) {
+  auto rows = from.typed_array<From>();
+  return make_decimals(rows.size(), from.validity(), mask, [&](size_t i, Scope& scope) {
+    if constexpr (std::is_same_v<From, float>)
+      return Decimal::from_f32(rows[i], scope);
+    else if constexpr (std::is_same_v<From, double>)
+      return Decimal::from_f64(rows[i], scope);
+    else
+      return Decimal::from_int(rows[i], scope);
+  });
+}
+
 static const std::vector<NumCastOp>& num_casts() {
   static const auto& table = *new std::vector<NumCastOp>([] {
     std::vector<NumCastOp> ops;
-    auto add = [&]<class From, class To>(ColumnType source, std::string from, std::string from_host, ColumnType target,
-                                         std::string to, std::string to_host) {
-      ops.push_back({"Cast" + from + "to" + to, to_host + "(" + from_host + ")", source, target,
-                     [](const void* from, void* to, size_t count) {
-                       auto* in = static_cast<const From*>(from);
-                       auto* out = static_cast<To*>(to);
-                       for (size_t i = 0; i < count; i++) out[i] = convert<To>(in[i]);
-                     }});
+    auto from_each = [&]<class From>(ColumnType source, std::string code, std::string host, std::string decimal) {
+      auto to = [&]<class To, ColumnType target>(std::string target_code, std::string target_host) {
+        if (std::is_floating_point_v<From> ? target == ColumnType::FLOAT4 : source == target) return;
+        ops.push_back({"Cast" + code + "to" + target_code, target_host + "(" + host + ")", source, target,
+                       convert_rows<From, To, target>});
+      };
+      to.template operator()<int16_t, ColumnType::INT2>("i2", "int2");
+      to.template operator()<int32_t, ColumnType::INT4>("i4", "int4");
+      to.template operator()<int64_t, ColumnType::INT8>("i8", "int8");
+      to.template operator()<float, ColumnType::FLOAT4>("f4", "float4");
+      to.template operator()<double, ColumnType::FLOAT8>("f8", "float8");
+      ops.push_back(
+          {"DecimalFrom" + decimal, "numeric(" + host + ")", source, ColumnType::DECIMAL, convert_to_decimals<From>});
     };
-    auto to_each = [&]<class From>(ColumnType source, std::string from, std::string host) {
-      if (source != ColumnType::INT2)
-        add.template operator()<From, int16_t>(source, from, host, ColumnType::INT2, "i2", "int2");
-      if (source != ColumnType::INT4)
-        add.template operator()<From, int32_t>(source, from, host, ColumnType::INT4, "i4", "int4");
-      if (source != ColumnType::INT8)
-        add.template operator()<From, int64_t>(source, from, host, ColumnType::INT8, "i8", "int8");
-      if constexpr (!std::is_floating_point_v<From>)
-        add.template operator()<From, float>(source, from, host, ColumnType::FLOAT4, "f4", "float4");
-      add.template operator()<From, double>(source, from, host, ColumnType::FLOAT8, "f8", "float8");
-    };
-    to_each.operator()<int16_t>(ColumnType::INT2, "i2", "int2");
-    to_each.operator()<int32_t>(ColumnType::INT4, "i4", "int4");
-    to_each.operator()<int64_t>(ColumnType::INT8, "i8", "int8");
-    to_each.operator()<float>(ColumnType::FLOAT4, "f4", "float4");
-    to_each.operator()<double>(ColumnType::FLOAT8, "f8", "float8");
+    from_each.operator()<int16_t>(ColumnType::INT2, "i2", "int2", "Int2");
+    from_each.operator()<int32_t>(ColumnType::INT4, "i4", "int4", "Int4");
+    from_each.operator()<int64_t>(ColumnType::INT8, "i8", "int8", "Int8");
+    from_each.operator()<float>(ColumnType::FLOAT4, "f4", "float4", "F32");
+    from_each.operator()<double>(ColumnType::FLOAT8, "f8", "float8", "F64");
     return ops;
   }());
   return table;
@@ -62,23 +78,16 @@ static const Expr& operand(const ExprList& input) {
 std::optional<MatValue> NumCast::eval(const ScalarExecState& state) const {
   auto value = operand(input)->eval(state);
   if (!value) return std::nullopt;
-  return visit(kind_of(op->source), [&]<class From>() {
-    From from = unwrap<From>(lend(*value), op->source);
-    return visit(kind_of(op->target), [&]<class To>() {
-      To to{};
-      op->convert(&from, &to, 1);
-      return std::optional(materialize(Value{op->target, to}));
-    });
-  });
+  if (value->type != op->source) unexpected_value(lend(*value), op->source);
+  return materialize(op->convert(repeated(op->source, lend(*value), 1), {}).row(0));
 }
 
 Column NumCast::vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const {
-  Column from = operand(input)->vectorized_eval(state, mask);
+  Column result = op->convert(operand(input)->vectorized_eval(state, mask), mask);
   if (kind_of(typ_) != kind_of(op->target))
     fault("a cast to " + std::string(name_of(op->target)) + " made for another type");
-  Buffer values(from.len() * width_of(op->target));
-  op->convert(from.elements(op->source), values.data(), from.len());
-  return Column::of_values(typ_, std::move(values), from.validity());
+  result.atttype = typ_;
+  return result;
 }
 
 Expr cast_expr(Expr expr, ColumnType target) {

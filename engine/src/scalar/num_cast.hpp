@@ -5,12 +5,12 @@
 
 namespace engine {
 
-/// A conversion between two number types. None ever fails: integers keep their low bits, floats lose their fraction
-/// and stay within the integer's range, NaN becomes 0.
+/// A conversion of numbers. Integers keep their low bits, floats lose their fraction and stay within the integer's
+/// range, NaN becomes 0. Decimals hold every number as it is, but infinity is an `Error`.
 struct NumCastOp {
   std::string name, signature;
   ColumnType source, target;
-  void (*convert)(const void* from, void* to, size_t count);
+  Column (*convert)(const Column& from, const Bitmap& mask);
 };
 
 struct NumCast final : ScalarFamily<NumCast, NumCastOp> {

@@ -87,11 +87,11 @@ static Time time_of_day(int64_t microseconds) {
 
 template <class Rule, class Out, class L, class R>
 static BinaryOp op_of(Out (Rule::*)(L, R) const, std::string name, const char* symbol) {
-  return binary_op<L, R, Out>(std::move(name), symbol, CheckOrder::Arithmetic, run_rule<Rule, L, R>);
+  return binary_op<L, R, Out>(std::move(name), symbol, CheckOrder::Sum, run_rule<Rule, L, R>);
 }
 
 void add_arithmetic(std::vector<BinaryOp>& ops) {
-  auto add = [&]<class Rule>(std::string name, const char* symbol, Rule, CheckOrder order = CheckOrder::Arithmetic) {
+  auto add = [&]<class Rule>(std::string name, const char* symbol, Rule, CheckOrder order = CheckOrder::Sum) {
     ops.push_back(op_of(&Rule::operator(), std::move(name), symbol));
     ops.back().order = order;
   };
@@ -102,11 +102,11 @@ void add_arithmetic(std::vector<BinaryOp>& ops) {
     add("Sub" + code, "-", Calculate<std::minus<>, L, R>());
     add("Mul" + code, "*", Calculate<std::multiplies<>, L, R>());
     if constexpr (std::integral<L>) {
-      add("Div" + code, "/", DivideIntegers<false, L, R>(), CheckOrder::Division);
-      add("Rem" + code, "%", DivideIntegers<true, L, R>(), CheckOrder::Division);
+      add("Div" + code, "/", DivideIntegers<false, L, R>(), CheckOrder::Quotient);
+      add("Rem" + code, "%", DivideIntegers<true, L, R>(), CheckOrder::Quotient);
     } else {
-      add("Div" + code, "/", Calculate<std::divides<>, L, R>(), CheckOrder::Division);
-      add("Rem" + code, "%", Calculate<FloatRemainder, L, R>(), CheckOrder::Division);
+      add("Div" + code, "/", Calculate<std::divides<>, L, R>(), CheckOrder::Quotient);
+      add("Rem" + code, "%", Calculate<FloatRemainder, L, R>(), CheckOrder::Quotient);
     }
   };
   for_each_pair<int16_t, int32_t, int64_t>(numbers);

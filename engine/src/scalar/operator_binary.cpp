@@ -1,4 +1,5 @@
-#include "scalar/operator_rule.hpp"
+#include "scalar/operator_binary.hpp"
+
 #include "scalar/scalar_state.hpp"
 
 namespace engine {
@@ -8,99 +9,109 @@ static const std::vector<BinaryOp>& binary_ops() {
     std::vector<BinaryOp> ops;
     add_comparisons(ops);
     add_arithmetic(ops);
+    add_decimal_operators(ops);
     return ops;
   }());
   return catalogue;
 }
 
-/// The host calls these types by the same names in small letters.
 std::string signature_of(std::string_view symbol, ColumnType left, ColumnType right) {
-  std::string signature =
-      std::string(symbol) + "(" + std::string(name_of(left)) + "," + std::string(name_of(right)) + ")";
-  for (char& c : signature) c = char(std::tolower(c));
-  return signature;
+  auto host_name = [](ColumnType type) {
+    std::string name(type == ColumnType::DECIMAL ? "numeric" : name_of(type));
+    for (char& c : name) c = char(std::tolower(c));
+    return name;
+  };
+  return std::string(symbol) + "(" + host_name(left) + "," + host_name(right) + ")";
 }
 
-static const ScalarNode& operand(const ExprList& inputs, size_t i) {
-  if (inputs.size() < 2) {
-    std::string len = std::to_string(inputs.size());
-    fault("index out of bounds: the len is " + len + " but the index is " + len);
-  }
-  return *inputs[i];
+static void check_count(std::span<const Expr> inputs) {
+  if (inputs.size() >= 2) return;
+  std::string len = std::to_string(inputs.size());
+  fault("index out of bounds: the len is " + len + " but the index is " + len);
 }
 
 static void check_type(const std::optional<MatValue>& value, ColumnType type) {
-  if (value && value->type != type) unexpected_value(lend(*value), type);
+  if (!value || value->type == type) return;
+  if (type == ColumnType::DECIMAL) fault("cannot convert " + debug_text(lend(*value)) + " to decimal");
+  unexpected_value(lend(*value), type);
 }
 
-static std::optional<MatValue> constant(const ScalarNode& node, ColumnType type, const ScalarExecState& state) {
-  auto value = node.eval(state);
-  check_type(value, type);
-  return value;
+static void check_type(const Column& column, ColumnType type) {
+  if (kind_of(column.atttype) != kind_of(type)) column.elements(type);  // raises the fault
 }
 
-static const void* element(const MatValue& value) {
-  return std::visit([](const auto& payload) -> const void* { return &payload; }, value.payload);
-}
-
-static Column run(const BinaryOp& op, Shape shape, const void* left, const void* right, size_t count, Bitmap validity,
-                  const Bitmap& mask) {
-  bool bits = op.result == ColumnType::BOOL;
-  Buffer result(bits ? (count + 63) / 64 * 8 : count * width_of(op.result));
-  op.run({shape, left, right, result.data(), count, validity, mask});
-  if (bits) return Column::of_bits(Bitmap(share(std::move(result)), 0, count), std::move(validity));
-  return Column::of_values(op.result, std::move(result), std::move(validity));
-}
-
-std::optional<MatValue> BinaryOperator::eval(const ScalarExecState& state) const {
-  auto left = operand(inputs, 0).eval(state);
-  auto right = operand(inputs, 1).eval(state);
+std::optional<MatValue> eval_binary(const BinaryOp& op, std::span<const Expr> inputs, const ScalarExecState& state) {
+  check_count(inputs);
+  auto left = inputs[0]->eval(state), right = inputs[1]->eval(state);
   if (!left || !right) return std::nullopt;
-  check_type(left, op->left);
-  check_type(right, op->right);
-  return materialize(run(*op, Shape::Columns, element(*left), element(*right), 1, {}, {}).row(0));
+  check_type(left, op.left);
+  check_type(right, op.right);
+  return materialize(op.run({std::move(*left), std::move(*right), 1, {}, {}}).row(0));
 }
 
-Column BinaryOperator::vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const {
-  const ScalarNode &left = operand(inputs, 0), &right = operand(inputs, 1);
+Column vectorized_eval_binary(const BinaryOp& op, std::span<const Expr> inputs, const ScalarExecState& state,
+                              const Bitmap& mask) {
+  check_count(inputs);
+  const ScalarNode &left = *inputs[0], &right = *inputs[1];
+  auto constant = [&](const ScalarNode& node, ColumnType type) {
+    auto value = node.eval(state);
+    check_type(value, type);
+    return value;
+  };
 
   if (right.is_constant(state)) {
     Column column = left.vectorized_eval(state, mask);
-    if (op->order != CheckOrder::Arithmetic) column.elements(op->left);
-    auto value = constant(right, op->right, state);
-    const void* rows = column.elements(op->left);
-    if (!value) return repeated(op->result, std::nullopt, column.len());
-    return run(*op, Shape::ColumnConstant, rows, element(*value), column.len(), column.validity(), mask);
+    if (op.order != CheckOrder::Sum) check_type(column, op.left);
+    auto value = constant(right, op.right);
+    check_type(column, op.left);
+    if (!value) return repeated(op.result, std::nullopt, column.len());
+    size_t rows = column.len();
+    Bitmap validity = column.validity();
+    return op.run({std::move(column), std::move(*value), rows, std::move(validity), mask});
   }
 
   if (left.is_constant(state)) {
     std::optional<MatValue> value;
-    if (op->order != CheckOrder::Comparison) value = constant(left, op->left, state);
+    if (op.order != CheckOrder::Comparison) value = constant(left, op.left);
     Column column = right.vectorized_eval(state, mask);
-    const void* rows = column.elements(op->right);
-    if (op->order == CheckOrder::Comparison) value = constant(left, op->left, state);
-    if (!value) return repeated(op->result, std::nullopt, column.len());
-    return run(*op, Shape::ConstantColumn, element(*value), rows, column.len(), column.validity(), mask);
+    check_type(column, op.right);
+    if (op.order == CheckOrder::Comparison) value = constant(left, op.left);
+    if (!value) return repeated(op.result, std::nullopt, column.len());
+    size_t rows = column.len();
+    Bitmap validity = column.validity();
+    return op.run({std::move(*value), std::move(column), rows, std::move(validity), mask});
   }
 
   Column a = left.vectorized_eval(state, mask), b = right.vectorized_eval(state, mask);
-  const void *left_rows = a.elements(op->left), *right_rows = b.elements(op->right);
-  size_t count = std::min(a.len(), b.len());
+  check_type(a, op.left);
+  check_type(b, op.right);
+  size_t rows = std::min(a.len(), b.len());
   Bitmap validity = both_set(a.validity(), b.validity());
-  if (validity.size() > count) validity = validity.slice(0, count);
-  return run(*op, Shape::Columns, left_rows, right_rows, count, std::move(validity), mask);
+  if (validity.size() > rows) validity = validity.slice(0, rows);
+  return op.run({std::move(a), std::move(b), rows, std::move(validity), mask});
 }
 
 void register_binary_operators(wire::Registry<ScalarNode>& types) {
-  for (const BinaryOp& op : binary_ops()) types.add<BinaryOperator>(op.name, op);
+  for (const BinaryOp& op : binary_ops()) {
+    if (op.left == ColumnType::DECIMAL)
+      types.add<DecimalOperator>(op.name, op);
+    else
+      types.add<BinaryOperator>(op.name, op);
+  }
+}
+
+template <class Node>
+static Expr make(const BinaryOp& op, ExprList inputs) {
+  auto node = std::make_shared<Node>(op);
+  *node->children_mut() = std::move(inputs);
+  return Expr(std::move(node));
 }
 
 void register_binary_operators(FunctionMap& operators) {
   for (const BinaryOp& op : binary_ops())
     operators.add(op.signature, [&op](ExprList inputs, ColumnType, std::string) {
-      auto node = std::make_shared<BinaryOperator>(op);
-      node->inputs = std::move(inputs);
-      return Expr(std::move(node));
+      return op.left == ColumnType::DECIMAL ? make<DecimalOperator>(op, std::move(inputs))
+                                            : make<BinaryOperator>(op, std::move(inputs));
     });
 }
 

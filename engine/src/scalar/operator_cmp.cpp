@@ -27,26 +27,25 @@ struct CompareMoments {
 };
 
 template <class Compare, class L, class R>
-static void compare(const BinaryRows& rows) {
+static Column compare(const Operand& left, const Operand& right, const BinaryInput& input) {
   if constexpr (std::same_as<L, Date> != std::same_as<R, Date>)
-    run_rule<CompareMoments<Compare>, L, R>(rows);
+    return run_rule<CompareMoments<Compare>, L, R>(left, right, input);
   else
-    run_rule<Compare, typename Count<L>::type, typename Count<R>::type>(rows);
+    return run_rule<Compare, typename Count<L>::type, typename Count<R>::type>(left, right, input);
 }
-
+template <class Compare, class L, class R>
+static Column compare(const BinaryInput& input) {
+  return compare<Compare, L, R>(input.left, input.right, input);
+}
 /// `a > b` is `b < a`, which spares a third of the loops.
 template <class Compare, class L, class R>
-static void compare_swapped(const BinaryRows& rows) {
-  BinaryRows swapped = rows;
-  std::swap(swapped.left, swapped.right);
-  if (rows.shape != Shape::Columns)
-    swapped.shape = rows.shape == Shape::ColumnConstant ? Shape::ConstantColumn : Shape::ColumnConstant;
-  compare<Compare, R, L>(swapped);
+static Column compare_swapped(const BinaryInput& input) {
+  return compare<Compare, R, L>(input.right, input.left, input);
 }
 
 template <class L, class R>
 static void add_comparisons(std::vector<BinaryOp>& ops, const std::string& before, const std::string& behind = "") {
-  auto add = [&](const char* word, const char* symbol, void (*run)(const BinaryRows&)) {
+  auto add = [&](const char* word, const char* symbol, Column (*run)(const BinaryInput&)) {
     ops.push_back(binary_op<L, R, bool>(before + word + behind, symbol, CheckOrder::Comparison, run));
   };
   add("LT", "<", compare<std::less<>, L, R>);

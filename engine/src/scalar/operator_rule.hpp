@@ -1,11 +1,11 @@
 #pragma once
-// How a rule becomes an operator. A rule says what one row means: it is a function of two values that never fails.
-// Where some values have no result, the rule also tells which, and raises the fault for them:
+// How a rule over values of fixed width becomes an operator. A rule says what one row means: it is a function of two
+// values that never fails. Where some values have no result, the rule also tells which, and raises the fault for them:
 //
 //   struct Quotient {
 //     int operator()(int a, int b) const;
 //     static bool refuses(int a, int b);
-//     [[noreturn]] static void raise(int a, int b);
+//     static void raise(int a, int b);
 //   };
 
 #include <emmintrin.h>
@@ -32,7 +32,19 @@ inline constexpr ColumnType column_type = [] {
   if constexpr (std::same_as<T, Interval>) return ColumnType::INTERVAL;
 }();
 
-// The helpers of `run_shape` must become part of it, or its clones would share the slowest version of them.
+/// What the loops run over: plain arrays, or one element for a constant.
+struct Elements {
+  const void *left, *right;
+  size_t rows;
+  const Bitmap &validity, &mask;
+  void* result;  // BOOL: one bit per row, in whole words
+};
+
+/// Runs the loop for these operands. The result is of type `result`.
+Column run_loop(const Operand& left, const Operand& right, const BinaryInput& input, ColumnType result,
+                void (*const (&loops)[3])(const Elements&));
+
+// The helpers of `loop` must become part of it, or its clones would share the slowest version of them.
 
 /// Packs 64 truth values, `truth(0)` to `truth(63)`, into a word.
 template <class Truth>
@@ -59,47 +71,44 @@ template <class Truth, class Use>
 }
 
 /// Null rows and rows that nobody asked for are computed like all others: that costs less than telling them apart.
-template <class Rule, class L, class R, Shape shape>
-[[gnu::target_clones("avx2", "default")]] void run_shape(const BinaryRows& rows) {
-  const L* left = static_cast<const L*>(rows.left);
-  const R* right = static_cast<const R*>(rows.right);
-  L left_constant = shape == Shape::ConstantColumn ? *left : L{};
-  R right_constant = shape == Shape::ColumnConstant ? *right : R{};
+template <class Rule, class L, class R, bool left_constant, bool right_constant>
+[[gnu::target_clones("avx2", "default")]] void loop(const Elements& in) {
+  const L* left = static_cast<const L*>(in.left);
+  const R* right = static_cast<const R*>(in.right);
+  L first_left = left_constant ? *left : L{};
+  R first_right = right_constant ? *right : R{};
   auto apply = [&](auto f, size_t i) {
-    return f(shape == Shape::ConstantColumn ? left_constant : left[i],
-             shape == Shape::ColumnConstant ? right_constant : right[i]);
+    return f(left_constant ? first_left : left[i], right_constant ? first_right : right[i]);
   };
 
-  if constexpr (requires { Rule::refuses(left_constant, right_constant); }) {
+  if constexpr (requires { Rule::refuses(first_left, first_right); }) {
     for_each_word(
-        rows.count, [&](size_t i) { return apply(Rule::refuses, i); },
+        in.rows, [&](size_t i) { return apply(Rule::refuses, i); },
         [&](size_t word, uint64_t refused) {
-          refused &= word_or_ones(rows.validity, word) & word_or_ones(rows.mask, word);
+          refused &= word_or_ones(in.validity, word) & word_or_ones(in.mask, word);
           if (refused) apply(Rule::raise, word * 64 + std::countr_zero(refused));
         });
   }
 
   using Out = std::invoke_result_t<Rule, L, R>;
   if constexpr (std::same_as<Out, bool>) {
-    auto* out = static_cast<uint64_t*>(rows.result);
+    auto* out = static_cast<uint64_t*>(in.result);
     for_each_word(
-        rows.count, [&](size_t i) { return apply(Rule(), i); }, [&](size_t word, uint64_t bits) { out[word] = bits; });
+        in.rows, [&](size_t i) { return apply(Rule(), i); }, [&](size_t word, uint64_t bits) { out[word] = bits; });
   } else {
-    auto* __restrict out = static_cast<Out*>(rows.result);
-    for (size_t i = 0; i < rows.count; i++) out[i] = apply(Rule(), i);
+    auto* __restrict out = static_cast<Out*>(in.result);
+    for (size_t i = 0; i < in.rows; i++) out[i] = apply(Rule(), i);
   }
 }
 
 template <class Rule, class L, class R>
-void run_rule(const BinaryRows& rows) {
-  switch (rows.shape) {
-    case Shape::ColumnConstant:
-      return run_shape<Rule, L, R, Shape::ColumnConstant>(rows);
-    case Shape::ConstantColumn:
-      return run_shape<Rule, L, R, Shape::ConstantColumn>(rows);
-    case Shape::Columns:
-      return run_shape<Rule, L, R, Shape::Columns>(rows);
-  }
+Column run_rule(const Operand& left, const Operand& right, const BinaryInput& input) {
+  return run_loop(left, right, input, column_type<std::invoke_result_t<Rule, L, R>>,
+                  {loop<Rule, L, R, false, false>, loop<Rule, L, R, false, true>, loop<Rule, L, R, true, false>});
+}
+template <class Rule, class L, class R>
+Column run_rule(const BinaryInput& input) {
+  return run_rule<Rule, L, R>(input.left, input.right, input);
 }
 
 /// Calls `f.operator()<L, R>()` for every pair of the types.
@@ -115,10 +124,8 @@ std::string code_of() {
   return (std::integral<T> ? "i" : "f") + std::to_string(sizeof(T));
 }
 
-std::string signature_of(std::string_view symbol, ColumnType left, ColumnType right);
-
 template <class L, class R, class Out>
-BinaryOp binary_op(std::string name, std::string_view symbol, CheckOrder order, void (*run)(const BinaryRows&)) {
+BinaryOp binary_op(std::string name, std::string_view symbol, CheckOrder order, Column (*run)(const BinaryInput&)) {
   constexpr ColumnType left = column_type<L>, right = column_type<R>;
   return {std::move(name), signature_of(symbol, left, right), left, right, column_type<Out>, order, run};
 }
