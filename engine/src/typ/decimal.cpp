@@ -447,9 +447,9 @@ Decimal Decimal::div(const Decimal& x, const Decimal& y, Scope& scope) {
   return from_slots(x.sign_ * y.sign_, weight + 1, quotient - 1, quotient + length);
 }
 
-std::strong_ordering Decimal::operator<=>(const Decimal& other) const {
-  if (sign_ != other.sign_) return sign_ <=> other.sign_;
-  return sign_ < 0 ? compare_magnitudes(other, *this) : compare_magnitudes(*this, other);
+std::strong_ordering Decimal::compare_digits(std::string_view left, std::string_view right) {
+  Decimal x = from_bytes(left), y = from_bytes(right);
+  return x.sign_ < 0 ? compare_magnitudes(y, x) : compare_magnitudes(x, y);
 }
 
 bool decimal_sort_less(DecimalSortContext context, std::optional<std::string_view> left,

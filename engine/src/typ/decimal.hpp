@@ -1,6 +1,8 @@
 #pragma once
 // Exact decimal numbers of any length.
 
+#include <emmintrin.h>
+
 #include <compare>
 #include <cstdint>
 #include <cstring>
@@ -62,7 +64,10 @@ class Decimal {
   static Decimal div(const Decimal& x, const Decimal& y, Scope& scope);
 
   /// NaN equals itself and lies above all numbers.
-  std::strong_ordering operator<=>(const Decimal& other) const;
+  std::strong_ordering operator<=>(const Decimal& other) const {
+    uint64_t left = prefix(), right = other.prefix();
+    return left != right ? left <=> right : compare_digits(bytes(), other.bytes());
+  }
   bool operator==(const Decimal& other) const { return *this <=> other == 0; }
 
  private:
@@ -73,6 +78,23 @@ class Decimal {
     std::memcpy(&weight_, bytes_ + 2, 2);
   }
   [[noreturn]] static void bad_length();
+
+  /// The sign, the weight and the first two digits, as a number that orders like them.
+  uint64_t prefix() const {
+    uint64_t lanes = 0;
+    if (digit_count_ > 1) {
+      std::memcpy(&lanes, bytes_, 8);
+    } else {
+      std::memcpy(&lanes, bytes_, 4);
+      if (digit_count_ == 1) lanes |= uint64_t(digit(0)) << 32;
+    }
+    constexpr int reversed = 0b00'01'10'11;
+    lanes = _mm_cvtsi128_si64(_mm_shufflelo_epi16(_mm_cvtsi64_si128(lanes), reversed)) ^ 0x8000'8000'0000'0000;
+    bool negative = !(lanes >> 63);
+    return lanes ^ (negative ? ~uint64_t(0) >> 16 : 0);
+  }
+  /// The order of numbers with the same prefix. They are passed by their bytes, so that they need no place in memory.
+  static std::strong_ordering compare_digits(std::string_view left, std::string_view right);
 
   const char* bytes_;
   int32_t digit_count_;
