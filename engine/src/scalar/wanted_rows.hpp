@@ -25,6 +25,10 @@ Column make_truths(size_t rows, const Bitmap& validity, const Bitmap& mask, Trut
   Bitmap bits = make_bitmap(rows, [&](size_t word) {
     uint64_t wanted = word_or_ones(validity, word) & word_or_ones(mask, word), bits = 0;
     if (rows - word * 64 < 64) wanted &= ~(~uint64_t(0) << rows % 64);
+    if (wanted == ~uint64_t(0)) {
+      for (size_t i = 0; i < 64; i++) bits |= uint64_t(truth(word * 64 + i)) << i;
+      return bits;
+    }
     for (; wanted; wanted &= wanted - 1) {
       size_t i = std::countr_zero(wanted);
       bits |= uint64_t(truth(word * 64 + i)) << i;
