@@ -1,6 +1,7 @@
 #include <functional>
 
 #include "bench.hpp"
+#include "collation/ctype_lib.hpp"
 #include "column/mutable_column.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/scalar_state.hpp"
@@ -101,6 +102,30 @@ void compare_decimals(Bench& bench) {
       });
 }
 
+/// Names with a number, of which every fifth is the one that is looked for.
+void compare_texts(Bench& bench) {
+  MutableColumn builder(ColumnType::BINARY);
+  for (size_t i = 0; i < rows; i++)
+    builder.push(
+        std::string_view(i % 5 ? "customer number " + std::to_string(i * 7919 % 100'003) : "customer number 1"));
+  DataBlock block = DataBlock::from_columns({builder.task_as_column()});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  auto texts = block.columns[0].typed_array<std::string_view>();
+  std::vector<uint8_t> out(rows);
+  std::string_view wanted = "customer number 1";
+  Expr constant = std::make_shared<Constant>(Value{ColumnType::BINARY, wanted}, ColumnType::BINARY);
+  for (const char* name : {"utf8mb4_bin", "utf8mb4_general_ci", "utf8mb4_0900_ai_ci"}) {
+    const auto* collation = collation::get_collation_by_name(name);
+    Expr node = (*lookup_scalar_func("<(text,text)"))({column(1), constant}, ColumnType::BOOL, name);
+    bench.compare(
+        "operator/<(text,text) " + std::string(name), rows, [&] { keep(node->vectorized_eval(state, {})); },
+        [&] {
+          for (size_t i = 0; i < rows; i++) out[i] = collation::my_strnncoll(collation, texts[i], wanted) < 0;
+          keep(out[0]);
+        });
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -130,4 +155,5 @@ int main(int argc, char** argv) {
     return Date{date}.infinite() ? date : int32_t(uint32_t(date) + uint32_t(days));
   });
   compare_decimals(bench);
+  compare_texts(bench);
 }

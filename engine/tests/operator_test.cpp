@@ -39,6 +39,8 @@ Value decimal(std::string_view text) {
   return {ColumnType::DECIMAL, Decimal::from_str(text, scope).bytes()};
 }
 
+Value text(std::string_view v) { return {ColumnType::BINARY, v}; }
+
 std::string text_of(const Row& row) {
   if (!row) return "null";
   if (row->type == ColumnType::DECIMAL)
@@ -139,6 +141,14 @@ void run_cases(const std::vector<Case>& cases) {
   }
 }
 
+/// An operand that says its name when it is asked.
+struct Failing final : ScalarType<Failing> {
+  WIRE(Failing)
+  ColumnType typ() const override { return ColumnType::INT4; }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { throw std::runtime_error("row"); }
+  Column vectorized_eval(const ScalarExecState&, const Bitmap&) const override { throw std::runtime_error("batch"); }
+};
+
 TEST(Operator, HasTheNamesThatPeersAndTheHostKnow) {
   const char* names = R"(
 LTi2i2<(int2,int2) LEi2i2<=(int2,int2) GTi2i2>(int2,int2) GEi2i2>=(int2,int2) EQi2i2=(int2,int2) NEi2i2<>(int2,int2)
@@ -182,7 +192,11 @@ SubDateDays-(date,int4) AddDateTime+(date,time) AddTimestampInterval+(timestamp,
 SubTimestampInterval-(timestamp,interval) SubTimestamp-(timestamp,timestamp)
 AddTimestampTzInterval+(timestamptz,interval) SubTimestampTzInterval-(timestamptz,interval)
 SubTimestampTz-(timestamptz,timestamptz) AddTimeDate+(time,date) SubTime-(time,time) AddTimeInterval+(time,interval)
-SubTimeInterval-(time,interval) DecimalPlus+(numeric,numeric) DecimalSub-(numeric,numeric) DecimalMul*(numeric,numeric)
+SubTimeInterval-(time,interval) TextLT<(text,text) TextLE<=(text,text) TextGE>=(text,text) TextGT>(text,text)
+TextEqr=(text,text) TextNEq<>(text,text) BpcharLT<(bpchar,bpchar) BpcharLE<=(bpchar,bpchar) BpcharGE>=(bpchar,bpchar)
+BpcharGT>(bpchar,bpchar) BpcharEq=(bpchar,bpchar) BpcharNEq<>(bpchar,bpchar) VarcharLT<(varchar,varchar)
+VarcharLE<=(varchar,varchar) VarcharGE>=(varchar,varchar) VarcharGT>(varchar,varchar) VarcharEqr=(varchar,varchar)
+VarcharNEq<>(varchar,varchar) DecimalPlus+(numeric,numeric) DecimalSub-(numeric,numeric) DecimalMul*(numeric,numeric)
 DecimalDiv/(numeric,numeric) DecimalLT<(numeric,numeric) DecimalLE<=(numeric,numeric) DecimalEQ=(numeric,numeric)
 DecimalGE>=(numeric,numeric) DecimalGT>(numeric,numeric) DecimalNE<>(numeric,numeric))";
   std::istringstream words(names);
@@ -193,7 +207,7 @@ DecimalGE>=(numeric,numeric) DecimalGT>(numeric,numeric) DecimalNE<>(numeric,num
     EXPECT_EQ(node->wire_view().type, std::string(word.begin(), signature));
     EXPECT_TRUE(wire::read<Expr>(wire::write(node)) == node);
   }
-  EXPECT_EQ(count, 205);
+  EXPECT_EQ(count, 223);
   EXPECT_EQ(wire::write(operation("<(int2,int4)", column(1), column(2))).substr(0, 27),
             R"({"type":"LTi2i4","inputs":[)");
   EXPECT_FALSE(lookup_scalar_func("<(int2,text)"));
@@ -262,6 +276,11 @@ TEST(Operator, ComparesNumbersAndMoments) {
       {stamptz(5), '=', stamptz(5)},
       {time(day), '>', time(0)},  // 24:00
       {time(-1), '<', time(0)},
+      {text(""), '=', text("")},
+      {text("a"), '<', text("ab")},
+      {text("a"), '=', text("a ")},
+      {text("B"), '<', text("a")},
+      {text("\u00e4"), '>', text("z")},
       {decimal("0"), '=', decimal("0")},
       {decimal("-2"), '<', decimal("-1")},
       {decimal("-10000"), '<', decimal("-1")},
@@ -462,6 +481,41 @@ TEST(DecimalOperator, LeavesRowsOutThatNobodyWants) {
   }
 }
 
+TEST(StringCmp, ComparesAsItsCollationDoes) {
+  auto compare = [](const char* signature, Expr left, Expr right, const char* collation) {
+    return (*lookup_scalar_func(signature))({left, right}, ColumnType::BOOL, collation);
+  };
+  Expr upper = constant(text("ABC")), nothing = constant(null, ColumnType::BINARY), number = constant(i4(1));
+  DataBlock block = DataBlock::from_columns({column_of(ColumnType::BINARY, {text("abc"), text("abc "), null})});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  struct {
+    const char *collation, *expected;
+  } cases[] = {{"utf8mb4_bin", "BOOL(false) BOOL(false) null "},
+               {"utf8mb4_general_ci", "BOOL(true) BOOL(true) null "},
+               {"utf8mb4_0900_ai_ci", "BOOL(true) BOOL(false) null "}};
+  for (auto& [collation, expected] : cases)
+    for (const char* signature : {"=(text,text)", "=(bpchar,bpchar)", "=(varchar,varchar)"}) {
+      Column equal = compare(signature, column(1), upper, collation)->vectorized_eval(state, {});
+      std::string rows;
+      for (size_t i = 0; i < 3; i++) rows += text_of(equal.row(i)) + " ";
+      EXPECT_EQ(rows, expected) << collation << signature;
+    }
+
+  // A constant that is no text makes every row null, and the other side is not asked.
+  Expr failing = std::make_shared<Failing>();
+  for (Expr other : {nothing, number}) {
+    EXPECT_EQ(compare("<(text,text)", other, failing, "utf8mb4_bin")->vectorized_eval(state, {}).null_count(), 3);
+    EXPECT_EQ(compare("<(text,text)", failing, other, "utf8mb4_bin")->vectorized_eval(state, {}).null_count(), 3);
+  }
+  auto by_row = [&](Expr node) { return failure([&] { node->eval(state); }); };
+  EXPECT_EQ(by_row(compare(">=(varchar,varchar)", upper, number, "utf8mb4_bin")),
+            "VarcharGE's arguments should be SLICE.");
+  EXPECT_EQ(by_row(compare("<(text,text)", upper, upper, "klingon")), "invalid  collation:  klingon");
+  EXPECT_EQ(by_row(compare("<(text,text)", nothing, upper, "klingon")), "none");
+  EXPECT_EQ(failure([&] { compare("<(text,text)", nothing, failing, "klingon")->vectorized_eval(state, {}); }),
+            "Invalid collation klingon");
+}
+
 TEST(NumCast, MakesDecimalsThatEqualOthers) {
   std::pair<Value, const char*> cases[] = {
       {i2(-32768), "-32768"},
@@ -495,14 +549,6 @@ TEST(NumCast, MakesDecimalsThatEqualOthers) {
   EXPECT_EQ(failure([&] { cast->vectorized_eval(state, {}); }), "cannot convert infinity to numeric");
   EXPECT_EQ(text_of(cast->vectorized_eval(state, make_bitmap(2, [](size_t) { return 1; })).row(0)), "1");
 }
-
-/// An operand that says its name when it is asked.
-struct Failing final : ScalarType<Failing> {
-  WIRE(Failing)
-  ColumnType typ() const override { return ColumnType::INT4; }
-  std::optional<MatValue> eval(const ScalarExecState&) const override { throw std::runtime_error("row"); }
-  Column vectorized_eval(const ScalarExecState&, const Bitmap&) const override { throw std::runtime_error("batch"); }
-};
 
 TEST(Operator, SaysWhatIsWrongInOrder) {
   DataBlock empty = DataBlock::from_columns({column_of(ColumnType::INT2, {}), column_of(ColumnType::INT8, {})});

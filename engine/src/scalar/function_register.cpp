@@ -6,6 +6,7 @@
 #include "scalar/constant.hpp"
 #include "scalar/num_cast.hpp"
 #include "scalar/operator_binary.hpp"
+#include "scalar/operator_string_cmp.hpp"
 #include "scalar/param.hpp"
 #include "scalar/variable.hpp"
 
@@ -25,6 +26,7 @@ const ScalarConstructor* lookup_scalar_func(std::string_view signature) {
   static const auto& operators = *new FunctionMap([] {
     FunctionMap operators;
     register_binary_operators(operators);
+    register_string_comparisons(operators);
     return operators;
   }());
   return operators.find(signature);  // TODO(log): 'Got unsupported function "SIGNATURE" ' at level Info on a miss
@@ -48,6 +50,7 @@ void ScalarNode::wire_register(wire::Registry<ScalarNode>& types) {
   types.add<ScalarCoalesce>();
   register_num_casts(types);
   register_binary_operators(types);
+  register_string_comparisons(types);
 }
 
 }  // namespace engine
