@@ -73,6 +73,7 @@ template <class Truth, class Use>
 /// Null rows and rows that nobody asked for are computed like all others: that costs less than telling them apart.
 template <class Rule, class L, class R, bool left_constant, bool right_constant>
 [[gnu::target_clones("avx2", "default")]] void loop(const Elements& in) {
+  size_t rows = in.rows;  // a result that is written might be this number, for all the compiler knows
   const L* left = static_cast<const L*>(in.left);
   const R* right = static_cast<const R*>(in.right);
   L first_left = left_constant ? *left : L{};
@@ -83,7 +84,7 @@ template <class Rule, class L, class R, bool left_constant, bool right_constant>
 
   if constexpr (requires { Rule::refuses(first_left, first_right); }) {
     for_each_word(
-        in.rows, [&](size_t i) { return apply(Rule::refuses, i); },
+        rows, [&](size_t i) { return apply(Rule::refuses, i); },
         [&](size_t word, uint64_t refused) {
           refused &= word_or_ones(in.validity, word) & word_or_ones(in.mask, word);
           if (refused) apply(Rule::raise, word * 64 + std::countr_zero(refused));
@@ -94,10 +95,10 @@ template <class Rule, class L, class R, bool left_constant, bool right_constant>
   if constexpr (std::same_as<Out, bool>) {
     auto* out = static_cast<uint64_t*>(in.result);
     for_each_word(
-        in.rows, [&](size_t i) { return apply(Rule(), i); }, [&](size_t word, uint64_t bits) { out[word] = bits; });
+        rows, [&](size_t i) { return apply(Rule(), i); }, [&](size_t word, uint64_t bits) { out[word] = bits; });
   } else {
     auto* __restrict out = static_cast<Out*>(in.result);
-    for (size_t i = 0; i < in.rows; i++) out[i] = apply(Rule(), i);
+    for (size_t i = 0; i < rows; i++) out[i] = apply(Rule(), i);
   }
 }
 
