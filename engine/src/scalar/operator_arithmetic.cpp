@@ -42,8 +42,7 @@ struct DivideIntegers {
   }
   T operator()(L left, R right) const {
     T a = left, b = right ^ R(refuses(left, right));  // 0 and -1 become 1 and -2, which divide everything
-    // Only floats are divided several at a time, and doubles hold enough digits for the exact quotient of short
-    // integers.
+    // Vectors divide floats only. A double is exact enough to find the quotient of short integers.
     T quotient = sizeof(T) < 8 ? T(int(double(a) / double(b))) : T(a / b);
     return remainder ? T(a - quotient * b) : quotient;
   }

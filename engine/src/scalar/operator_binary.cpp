@@ -53,33 +53,28 @@ Column vectorized_eval_binary(const BinaryOp& op, std::span<const Expr> inputs, 
                               const Bitmap& mask) {
   check_count(inputs);
   const ScalarNode &left = *inputs[0], &right = *inputs[1];
-  auto constant = [&](const ScalarNode& node, ColumnType type) {
-    auto value = node.eval(state);
-    check_type(value, type);
-    return value;
-  };
 
-  if (right.is_constant(state)) {
-    Column column = left.vectorized_eval(state, mask);
-    if (op.order != CheckOrder::Sum) check_type(column, op.left);
-    auto value = constant(right, op.right);
-    check_type(column, op.left);
-    if (!value) return repeated(op.result, std::nullopt, column.len());
-    size_t rows = column.len();
-    Bitmap validity = column.validity();
-    return op.run({std::move(column), std::move(*value), rows, std::move(validity), mask});
-  }
-
-  if (left.is_constant(state)) {
+  bool constant_right = right.is_constant(state);
+  if (constant_right || left.is_constant(state)) {
     std::optional<MatValue> value;
-    if (op.order != CheckOrder::Comparison) value = constant(left, op.left);
-    Column column = right.vectorized_eval(state, mask);
-    check_type(column, op.right);
-    if (op.order == CheckOrder::Comparison) value = constant(left, op.left);
-    if (!value) return repeated(op.result, std::nullopt, column.len());
+    auto get_value = [&] {
+      value = (constant_right ? right : left).eval(state);
+      check_type(value, constant_right ? op.right : op.left);
+    };
+    ColumnType column_type = constant_right ? op.left : op.right;
+    bool value_first = !constant_right && op.order != CheckOrder::Comparison;
+    if (value_first) get_value();
+    Column column = (constant_right ? left : right).vectorized_eval(state, mask);
+    if (!constant_right || op.order != CheckOrder::Sum) check_type(column, column_type);
+    if (!value_first) get_value();
+    check_type(column, column_type);
+
     size_t rows = column.len();
+    if (!value) return repeated(op.result, std::nullopt, rows);
     Bitmap validity = column.validity();
-    return op.run({std::move(*value), std::move(column), rows, std::move(validity), mask});
+    Operand a = std::move(column), b = std::move(*value);
+    if (!constant_right) std::swap(a, b);
+    return op.run({std::move(a), std::move(b), rows, std::move(validity), mask});
   }
 
   Column a = left.vectorized_eval(state, mask), b = right.vectorized_eval(state, mask);

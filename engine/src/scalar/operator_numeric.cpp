@@ -1,3 +1,4 @@
+#include "scalar/comparison.hpp"
 #include "scalar/operator_binary.hpp"
 #include "scalar/wanted_rows.hpp"
 

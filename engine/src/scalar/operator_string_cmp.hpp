@@ -1,11 +1,10 @@
 #pragma once
 
+#include "scalar/comparison.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/scalar.hpp"
 
 namespace engine {
-
-struct Comparison;
 
 /// A comparison of two texts of one of the host's types, which are all the same to us.
 struct StringCmpOp {

@@ -8,17 +8,6 @@
 
 namespace engine {
 
-/// A comparison, as the outcomes for which it is true.
-struct Comparison {
-  const char *name, *symbol;
-  bool less, equal, greater;
-
-  constexpr bool operator()(auto order) const { return order < 0 ? less : order > 0 ? greater : equal; }
-};
-inline constexpr Comparison comparisons[] = {{"LT", "<", true, false, false}, {"LE", "<=", true, true, false},
-                                             {"EQ", "=", false, true, false}, {"GE", ">=", false, true, true},
-                                             {"GT", ">", false, false, true}, {"NE", "<>", true, false, true}};
-
 /// A BOOL column of `truth(i)`, false in rows that are left out.
 template <class Truth>
 Column make_truths(size_t rows, const Bitmap& validity, const Bitmap& mask, Truth truth) {
@@ -43,6 +32,7 @@ template <class Number>
 Column make_decimals(size_t rows, const Bitmap& validity, const Bitmap& mask, Number number) {
   Scope scope;
   Buffer offsets((rows + 1) * 4), data;
+  data.reserve(rows * 8);
   auto* end = offsets.as<int32_t>();
   *end = 0;
   for (size_t i = 0; i < rows; i++) {
