@@ -94,16 +94,18 @@ std::string host_name(ColumnType type) {
   return name;
 }
 
-/// Runs the cases of one operator by row, as two columns, and with a constant on either side. In the latter two ways
-/// every constant meets every row, and the row-wise result tells what is right.
-void run_cases(const std::string& operation_name, ColumnType left, ColumnType right, const std::vector<Case>& cases) {
-  std::string signature = operation_name + "(" + host_name(left) + "," + host_name(right) + ")";
+/// Runs the cases of one operator by row, as two columns, and with a constant on either side. Every left value meets
+/// every right one, and the row-wise result tells what the others must be.
+void run_cases(const std::string& name, ColumnType left, ColumnType right, const std::vector<Case>& cases) {
+  std::string signature = name + "(" + host_name(left) + "," + host_name(right) + ")";
   SCOPED_TRACE(signature);
-  auto by_row = [&](const Row& a, const Row& b) {
-    return text_of(operation(signature, constant(a, left), constant(b, right))->eval({}));
-  };
-  for (const Case& c : cases)
-    EXPECT_EQ(by_row(c.left, c.right), text_of(c.expected)) << text_of(c.left) << text_of(c.right);
+  std::vector<std::vector<std::string>> expected(cases.size());
+  for (size_t i = 0; i < cases.size(); i++) {
+    for (const Case& c : cases)
+      expected[i].push_back(
+          text_of(operation(signature, constant(cases[i].left, left), constant(c.right, right))->eval({})));
+    EXPECT_EQ(expected[i][i], text_of(cases[i].expected)) << text_of(cases[i].left) << text_of(cases[i].right);
+  }
 
   for (size_t count : {0, 1, 7, 8, 63, 64, 65, 130}) {
     std::vector<Row> a, b;
@@ -113,19 +115,15 @@ void run_cases(const std::string& operation_name, ColumnType left, ColumnType ri
     }
     DataBlock block = DataBlock::from_columns({column_of(left, a), column_of(right, b)});
     ScalarExecState state{.input_slot = SlotColumns{block}};
-    Column both = operation(signature, column(1), column(2))->vectorized_eval(state, {});
-    ASSERT_EQ(both.len(), count);
-    for (size_t i = 0; i < count; i++) EXPECT_EQ(text_of(both.row(i)), text_of(cases[i % cases.size()].expected));
-
-    for (const Case& c : cases) {
-      Column constant_right = operation(signature, column(1), constant(c.right, right))->vectorized_eval(state, {});
-      Column constant_left = operation(signature, constant(c.left, left), column(2))->vectorized_eval(state, {});
-      ASSERT_EQ(constant_right.len(), count);
-      ASSERT_EQ(constant_left.len(), count);
-      for (size_t i = 0; i < count; i++) {
-        EXPECT_EQ(text_of(constant_right.row(i)), by_row(a[i], c.right)) << text_of(a[i]) << text_of(c.right);
-        EXPECT_EQ(text_of(constant_left.row(i)), by_row(c.left, b[i])) << text_of(c.left) << text_of(b[i]);
-      }
+    auto check = [&](Expr x, Expr y, auto expected_of) {
+      Column result = operation(signature, x, y)->vectorized_eval(state, {});
+      ASSERT_EQ(result.len(), count);
+      for (size_t i = 0; i < count; i++) EXPECT_EQ(text_of(result.row(i)), expected_of(i % cases.size())) << i;
+    };
+    check(column(1), column(2), [&](size_t i) { return expected[i][i]; });
+    for (size_t k = 0; k < cases.size(); k++) {
+      check(column(1), constant(cases[k].right, right), [&](size_t i) { return expected[i][k]; });
+      check(constant(cases[k].left, left), column(2), [&](size_t i) { return expected[k][i]; });
     }
   }
 }
