@@ -39,6 +39,8 @@ void compare(Bench& bench, const std::string& signature, ColumnType left, Column
     ScalarExecState state{.input_slot = SlotColumns{block}};
     const L* a = static_cast<const L*>(block.columns[0].elements(left));
     const R* b = static_cast<const R*>(block.columns[1].elements(right));
+    const Bitmap &a_valid = block.columns[0].validity(), &b_valid = block.columns[1].validity();
+    uint64_t valid[rows / 64];
     R constant = 500;
     asm volatile("" : "+m"(constant));  // or it would be divided by with a multiplication
     Expr two_columns = make({column(1), column(2)}, ColumnType::BOOL, "");
@@ -50,7 +52,10 @@ void compare(Bench& bench, const std::string& signature, ColumnType left, Column
         [&] {
           Out* o = out.data();
           for (size_t i = 0; i < rows; i++) o[i] = rule(a[i], b[i]);
+          for (size_t i = 0; nulls && i < rows / 64; i++)
+            valid[i] = a_valid.bits_from(i * 64) & b_valid.bits_from(i * 64);
           keep(*o);
+          keep(valid);
         });
     bench.compare(
         name + ", constant", rows, [&] { keep(with_constant->vectorized_eval(state, {})); },

@@ -27,6 +27,10 @@ Bitmap Bitmap::slice(size_t offset, size_t size) const {
 
 Bitmap both_set(const Bitmap& a, const Bitmap& b) {
   if (!a || !b) return a ? a : b;
+  if (a.offset() + b.offset() == 0) {
+    auto *x = reinterpret_cast<const uint64_t*>(a.bytes()), *y = reinterpret_cast<const uint64_t*>(b.bytes());
+    return make_bitmap(std::min(a.size(), b.size()), [=](size_t i) { return x[i] & y[i]; });
+  }
   return make_bitmap(std::min(a.size(), b.size()), [&](size_t i) { return a.word(i) & b.word(i); });
 }
 
