@@ -39,21 +39,21 @@ Column Column::of_bits(Bitmap values, Bitmap validity) {
   return Column(ColumnType::BOOL, std::move(array));
 }
 
+static void check_label(bool fits) {
+  if (!fits) fault("assertion failed: array_type.eq(array.data_type())");
+}
+
 Column Column::of_values(ColumnType type, Buffer values, Bitmap validity) {
+  check_label(width_of(type) > 0);
   Array array;
-  array.len = visit(kind_of(type), [&]<class T>() -> size_t {
-    if constexpr (kind_for<T> == Kind::Bit || kind_for<T> == Kind::Bytes)
-      fault("assertion failed: array_type.eq(array.data_type())");
-    else
-      return values.size() / sizeof(T);
-  });
+  array.len = values.size() / width_of(type);
   array.values = share(std::move(values));
   array.validity = std::move(validity);
   return Column(type, std::move(array));
 }
 
 Column Column::of_bytes(ColumnType type, Buffer offsets, Buffer data, Bitmap validity) {
-  if (kind_of(type) != Kind::Bytes) fault("assertion failed: array_type.eq(array.data_type())");
+  check_label(kind_of(type) == Kind::Bytes);
   Array array;
   array.len = offsets.size() / 4 - 1;
   array.values = share(std::move(offsets));
@@ -62,14 +62,21 @@ Column Column::of_bytes(ColumnType type, Buffer offsets, Buffer data, Bitmap val
   return Column(type, std::move(array));
 }
 
-void Column::wrong_kind(Kind wanted) const {
+Column Column::as_type(ColumnType type) const {
+  check_label(kind_of(type) == kind_of(atttype));
+  Column column = *this;
+  column.atttype = type;
+  return column;
+}
+
+void Column::wrong_kind(Kind expected) const {
   constexpr std::string_view names[] = {"bits",          "16-bit integers", "32-bit integers", "64-bit integers",
                                         "32-bit floats", "64-bit floats",   "intervals",       "bytes"};
-  fault("a column of type " + std::string(name_of(atttype)) + " holds no " + std::string(names[size_t(wanted)]));
+  fault("a column of type " + std::string(name_of(atttype)) + " holds no " + std::string(names[size_t(expected)]));
 }
 
 const void* Column::elements(ColumnType expected) const {
-  if (kind_of(expected) != kind_of(atttype)) wrong_kind(kind_of(expected));
+  check_kind(kind_of(expected));
   return array_->values->data() + array_->start * width_of(atttype);
 }
 

@@ -63,11 +63,15 @@ class Column {
   const Bitmap& validity() const { return array_->validity; }
   size_t null_count() const { return array_->validity ? array_->validity.unset() : 0; }
 
-  /// The rows as values of a C++ type: a `Bitmap` for bool, `ByteRows` for std::string_view, otherwise a span.
-  /// Any other kind than the column's own is a fault; INT4 and DATE, say, are of one kind.
+  /// Raises a fault if the rows are of another kind. INT4 and DATE, say, are of one kind.
+  void check_kind(Kind expected) const {
+    if (expected != kind_of(atttype)) wrong_kind(expected);
+  }
+  /// The rows as values of a C++ type, which must be of their kind: a `Bitmap` for bool, `ByteRows` for
+  /// std::string_view, otherwise a span.
   template <class T>
   auto typed_array() const {
-    if (kind_for<T> != kind_of(atttype)) wrong_kind(kind_for<T>);
+    check_kind(kind_for<T>);
     if constexpr (std::is_same_v<T, bool>)
       return array_->bits;
     else if constexpr (std::is_same_v<T, std::string_view>)
@@ -84,6 +88,8 @@ class Column {
   std::optional<Value> row(size_t i) const;
   /// Rows `offset` to `offset + len - 1`, over the same memory.
   Column slice(size_t offset, size_t len) const;
+  /// The same rows as values of another type of their kind.
+  Column as_type(ColumnType type) const;
   /// Moves the rows out and leaves a column without rows.
   Column take();
 
@@ -118,7 +124,7 @@ class Column {
   friend class MutableColumn;
   Column(ColumnType type, Array array);
 
-  [[noreturn]] void wrong_kind(Kind wanted) const;
+  [[noreturn]] void wrong_kind(Kind expected) const;
 
   std::shared_ptr<const Array> array_;
 };

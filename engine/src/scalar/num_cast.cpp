@@ -83,11 +83,7 @@ std::optional<MatValue> NumCast::eval(const ScalarExecState& state) const {
 }
 
 Column NumCast::vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const {
-  Column result = op->convert(operand(input)->vectorized_eval(state, mask), mask);
-  if (kind_of(typ_) != kind_of(op->target))
-    fault("a cast to " + std::string(name_of(op->target)) + " made for another type");
-  result.atttype = typ_;
-  return result;
+  return op->convert(operand(input)->vectorized_eval(state, mask), mask).as_type(typ_);
 }
 
 Expr cast_expr(Expr expr, ColumnType target) {

@@ -36,10 +36,6 @@ static void check_type(const std::optional<MatValue>& value, ColumnType type) {
   unexpected_value(lend(*value), type);
 }
 
-static void check_type(const Column& column, ColumnType type) {
-  if (kind_of(column.atttype) != kind_of(type)) column.elements(type);  // raises the fault
-}
-
 std::optional<MatValue> eval_binary(const BinaryOp& op, std::span<const Expr> inputs, const ScalarExecState& state) {
   check_count(inputs);
   auto left = inputs[0]->eval(state), right = inputs[1]->eval(state);
@@ -61,13 +57,13 @@ Column vectorized_eval_binary(const BinaryOp& op, std::span<const Expr> inputs, 
       value = (constant_right ? right : left).eval(state);
       check_type(value, constant_right ? op.right : op.left);
     };
-    ColumnType column_type = constant_right ? op.left : op.right;
+    Kind kind = kind_of(constant_right ? op.left : op.right);
     bool value_first = !constant_right && op.order != CheckOrder::Comparison;
     if (value_first) get_value();
     Column column = (constant_right ? left : right).vectorized_eval(state, mask);
-    if (!constant_right || op.order != CheckOrder::Sum) check_type(column, column_type);
+    if (!constant_right || op.order != CheckOrder::Sum) column.check_kind(kind);
     if (!value_first) get_value();
-    check_type(column, column_type);
+    column.check_kind(kind);
 
     size_t rows = column.len();
     if (!value) return repeated(op.result, std::nullopt, rows);
@@ -78,8 +74,8 @@ Column vectorized_eval_binary(const BinaryOp& op, std::span<const Expr> inputs, 
   }
 
   Column a = left.vectorized_eval(state, mask), b = right.vectorized_eval(state, mask);
-  check_type(a, op.left);
-  check_type(b, op.right);
+  a.check_kind(kind_of(op.left));
+  b.check_kind(kind_of(op.right));
   size_t rows = std::min(a.len(), b.len());
   Bitmap validity = both_set(a.validity(), b.validity());
   if (validity.size() > rows) validity = validity.slice(0, rows);
