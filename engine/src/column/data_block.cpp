@@ -43,17 +43,15 @@ const std::optional<Column>& SparseDataBlock::column(size_t i) const { return ch
 
 std::string DataBlock::debug_text() const {
   std::string types, texts;
-  for (size_t i = 0; i < columns.size(); i++) {
-    types += (i ? ", " : "") + std::string(name_of((*meta)[i]));
-    texts += (i ? ", " : "") + columns[i].debug_text();
-  }
+  for (ColumnType type : *meta) types += (types.empty() ? "" : ", ") + std::string(name_of(type));
+  for (const Column& column : columns) texts += (texts.empty() ? "" : ", ") + column.debug_text();
   return "DataBlock { meta: [" + types + "], columns: [" + texts + "] }";
 }
 
 std::string SparseDataBlock::debug_text() const {
   std::string texts;
-  for (size_t i = 0; i < columns.size(); i++)
-    texts += (i ? ", " : "") + (columns[i] ? "Some(" + columns[i]->debug_text() + ")" : std::string("None"));
+  for (const auto& column : columns)
+    texts += (texts.empty() ? "" : ", ") + (column ? "Some(" + column->debug_text() + ")" : std::string("None"));
   return "SparseDataBlock { columns: [" + texts + "], tuples: " + std::to_string(tuples) + " }";
 }
 
@@ -67,24 +65,22 @@ std::vector<Column> unwrap_sparse_columns(std::vector<std::optional<Column>> col
   return present;
 }
 
+Column repeated(ColumnType type, const std::optional<Value>& value, size_t count) {
+  MutableColumn builder(type);
+  fill_builder_with_value(builder, value, count);
+  return builder.task_as_column();
+}
+
 std::vector<Column> build_null_columns(std::span<const ColumnType> types, size_t count) {
   std::vector<Column> columns;
-  for (ColumnType type : types) {
-    MutableColumn builder(type);
-    fill_builder_with_value(builder, std::nullopt, count);
-    columns.push_back(builder.task_as_column());
-  }
+  for (ColumnType type : types) columns.push_back(repeated(type, std::nullopt, count));
   return columns;
 }
 
 std::vector<Column> repeat_row_as_columns(std::span<const Column> columns, size_t row, size_t count) {
-  std::vector<Column> repeated;
-  for (const Column& column : columns) {
-    MutableColumn builder(column.atttype);
-    fill_builder_with_value(builder, column.row(row), count);
-    repeated.push_back(builder.task_as_column());
-  }
-  return repeated;
+  std::vector<Column> rows;
+  for (const Column& column : columns) rows.push_back(repeated(column.atttype, column.row(row), count));
+  return rows;
 }
 
 std::vector<Column> slice_columns(std::span<const Column> columns, size_t offset, size_t len) {

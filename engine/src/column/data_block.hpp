@@ -49,6 +49,9 @@ class SparseDataBlock {
 /// The columns of a list in which none may be absent.
 std::vector<Column> unwrap_sparse_columns(std::vector<std::optional<Column>> columns);
 
+/// A column of equal values, or of nulls.
+Column repeated(ColumnType type, const std::optional<Value>& value, size_t count);
+
 // Whole lists of columns at once, for joins and limits.
 
 std::vector<Column> build_null_columns(std::span<const ColumnType> types, size_t count);

@@ -34,10 +34,6 @@ void MutableColumn::wrong_kind() const {
   fault("rows of another kind for a column of type " + std::string(name_of(type_)));
 }
 
-void MutableColumn::check_kind(const Column& source) const {
-  if (kind_of(source.atttype) != kind_) wrong_kind();
-}
-
 void MutableColumn::reserve(size_t more) {
   if (has_validity_) validity_.reserve(len_ + more);
   visit(kind_, [&]<class T>() {
@@ -58,23 +54,8 @@ BitmapBuilder& MutableColumn::validity() {
   return validity_;
 }
 
-void MutableColumn::push_nulls(size_t count) {
-  validity().append_equal(count, false);
-  visit(kind_, [&]<class T>() {
-    if constexpr (std::is_same_v<T, bool>) {
-      bits_.append_equal(count, false);
-    } else if constexpr (std::is_same_v<T, std::string_view>) {
-      auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
-      std::fill_n(ends, count, int32_t(data_.size()));
-    } else {
-      std::memset(values_.extend(count * sizeof(T)), 0, count * sizeof(T));
-    }
-  });
-  len_ += count;
-}
-
 void MutableColumn::extend_column_range(const Column& column, size_t start, size_t count) {
-  check_kind(column);
+  column.check_kind(kind_);
   if (start >= column.len()) return;
   count = std::min(count, column.len() - start);
   reserve(count);
@@ -125,6 +106,30 @@ static void copy_text(char* to, std::string_view text) {
     copy_ends<uint32_t>(to, text);
   else
     for (size_t i = 0; i < text.size(); i++) to[i] = text[i];
+}
+
+template <class T>
+void MutableColumn::repeat_element(const T& value, size_t count) {
+  if constexpr (std::is_same_v<T, bool>) {
+    bits_.append_equal(count, value);
+  } else if constexpr (std::is_same_v<T, std::string_view>) {
+    size_t end = data_.size(), bytes = count * value.size();
+    check_size(end + bytes);
+    auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
+    char* to = reinterpret_cast<char*>(data_.extend(bytes));
+    for (size_t i = 0; i < count; i++, to += value.size()) {
+      copy_text(to, value);
+      ends[i] = int32_t(end += value.size());
+    }
+  } else {
+    std::fill_n(reinterpret_cast<T*>(values_.extend(count * sizeof(T))), count, value);
+  }
+  len_ += count;
+}
+
+void MutableColumn::push_nulls(size_t count) {
+  validity().append_equal(count, false);
+  visit(kind_, [&]<class T>() { repeat_element(T(), count); });
 }
 
 [[noreturn]] static void no_row(size_t i, size_t rows) {
@@ -186,7 +191,6 @@ void MutableColumn::gather(size_t count, bool nulls, Each each) {
 }
 
 void MutableColumn::extend_indexed_column(const Column& column, std::span<const uint64_t> rows) {
-  check_kind(column);
   visit(kind_, [&]<class T>() {
     gather<T>(rows.size(), column.null_count() > 0, [source = Source<T>(column), rows](auto f) {
 #pragma GCC unroll 4
@@ -199,7 +203,6 @@ void MutableColumn::extend_indexed_column(const Column& column, std::span<const 
 }
 
 void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& keep) {
-  check_kind(column);
   if (keep.size() != column.len())
     fault("a filter of " + std::to_string(keep.size()) + " rows for a column of " + std::to_string(column.len()));
   visit(kind_, [&]<class T>() {
@@ -211,11 +214,7 @@ void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& k
 /// `each(f)` calls `f(source, i)` with the number of the source.
 template <class Each>
 void MutableColumn::gather_from(std::span<const Column* const> columns, size_t count, Each each) {
-  bool nulls = false;
-  for (const Column* column : columns) {
-    check_kind(*column);
-    nulls |= column->null_count() > 0;
-  }
+  bool nulls = std::any_of(columns.begin(), columns.end(), [](auto* column) { return column->null_count() > 0; });
   visit(kind_, [&]<class T>() {
     std::vector<Source<T>> sources;
     for (const Column* column : columns) sources.emplace_back(*column);
@@ -266,15 +265,9 @@ Column MutableColumn::task_as_column() {
 
 void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>& value, size_t count) {
   if (count == 0) return;
-  if (!value) {
-    builder.push_nulls(count);
-    return;
-  }
-  builder.reserve(count);
-  visit(kind_of(builder.type()), [&]<class T>() {
-    T payload = unwrap<T>(*value, builder.type());
-    for (size_t i = 0; i < count; i++) builder.push(payload);
-  });
+  if (!value) return builder.push_nulls(count);
+  visit(builder.kind_, [&]<class T>() { builder.repeat_element(unwrap<T>(*value, builder.type_), count); });
+  if (builder.has_validity_) builder.validity_.append_equal(count, true);
 }
 
 void extend_builder_from_values(MutableColumn& builder, std::span<const std::optional<Value>> values) {

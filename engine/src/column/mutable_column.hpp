@@ -46,8 +46,11 @@ class MutableColumn {
   Column task_as_column();
 
  private:
+  friend void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>& value, size_t count);
   template <class T>
   void push_element(const T& value);
+  template <class T>
+  void repeat_element(const T& value, size_t count);
   template <class T>
   struct Source;
   template <class T, class Each>
@@ -56,7 +59,6 @@ class MutableColumn {
   void gather_from(std::span<const Column* const> columns, size_t count, Each each);
   static void check_size(size_t bytes);
   BitmapBuilder& validity();
-  void check_kind(const Column& source) const;
   [[noreturn]] void wrong_kind() const;
 
   ColumnType type_;

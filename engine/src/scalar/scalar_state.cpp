@@ -1,7 +1,5 @@
 #include "scalar/scalar_state.hpp"
 
-#include "column/mutable_column.hpp"
-
 namespace engine {
 
 static std::string debug_text(const InputSlot& slot) {
@@ -115,12 +113,6 @@ const Column& ScalarExecState::aggref_column(size_t i) const {
     found += "]))";
   }
   throw Error::internal("The aggref slot should be COLUMN, but got " + found);
-}
-
-Column repeated(ColumnType type, const std::optional<Value>& value, size_t count) {
-  MutableColumn builder(type);
-  fill_builder_with_value(builder, value, count);
-  return builder.task_as_column();
 }
 
 }  // namespace engine

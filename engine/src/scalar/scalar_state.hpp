@@ -72,9 +72,6 @@ class ScalarExecState {
   const Column& aggref_column(size_t i) const;
 };
 
-/// A column of equal values, or of nulls.
-Column repeated(ColumnType type, const std::optional<Value>& value, size_t count);
-
 /// Rows are read in batches only.
 [[noreturn]] void no_tuple_interface();
 
