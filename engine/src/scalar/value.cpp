@@ -1,7 +1,5 @@
 #include "scalar/value.hpp"
 
-#include <charconv>
-
 #include "error.hpp"
 #include "wire/wire.hpp"
 
@@ -38,29 +36,17 @@ static constexpr ColumnType wire_order[] = {
     ColumnType::TIMESTAMP, ColumnType::TIMESTAMPTZ, ColumnType::INTERVAL};
 static std::string_view wire_name(ColumnType type) { return type == ColumnType::DATE ? "DATA" : name_of(type); }
 
-static std::string payload_text(bool value) { return value ? "true" : "false"; }
-static std::string payload_text(const Interval& value) {
-  return std::to_string(value.month) + ", " + std::to_string(value.day) + ", " + std::to_string(value.ns);
-}
-static std::string payload_text(std::string_view bytes) {
-  std::string text = "[";
-  for (unsigned char byte : bytes) text += (text.size() > 1 ? ", " : "") + std::to_string(byte);
-  return text + "]";
-}
-template <class T>
-requires std::is_integral_v<T>
-static std::string payload_text(T value) { return std::to_string(value); }
-template <class T>
-requires std::is_floating_point_v<T>
-static std::string payload_text(T value) {
-  char text[400];
-  std::string shortest(text, std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr);
-  return shortest.find_first_not_of("-0123456789") == shortest.npos ? shortest + ".0" : shortest;
-}
-
 static std::string named(std::string_view name, const Value& value) {
-  return std::visit([&](const auto& payload) { return std::string(name) + "(" + payload_text(payload) + ")"; },
-                    value.payload);
+  std::string text = std::string(name) + "(";
+  std::visit(
+      [&]<class T>(const T& payload) {
+        if constexpr (std::is_same_v<T, std::string_view>)
+          wire::Codec<wire::Bytes>::debug(text, wire::Bytes(payload.begin(), payload.end()));
+        else
+          wire::Codec<T>::debug(text, payload);
+      },
+      value.payload);
+  return text + ")";
 }
 
 std::string debug_text(const Value& value) { return named(name_of(value.type), value); }
