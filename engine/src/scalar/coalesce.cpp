@@ -17,7 +17,6 @@ std::optional<MatValue> ScalarCoalesce::eval(const ScalarExecState& state) const
 }
 
 Column ScalarCoalesce::vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const {
-  MutableColumn result(typ());
   size_t rows = state.tuples();
   std::vector<IndexPair> choice(rows);  // the operand that a row's value comes from
   for (size_t i = 0; i < rows; i++) choice[i] = {0, uint32_t(i)};
@@ -34,6 +33,8 @@ Column ScalarCoalesce::vectorized_eval(const ScalarExecState& state, const Bitma
     open = make_bitmap(rows, [&](size_t i) { return word_or_ones(open, i) & ~word_or_ones(validity, i); });
   }
 
+  if (columns.size() == 1) return columns[0].as_type(typ());
+  MutableColumn result(typ());
   std::vector<const Column*> sources;
   for (const Column& column : columns) sources.push_back(&column);
   result.extend_pairs(choice, sources);
