@@ -16,10 +16,6 @@ Bitmap::Bitmap(SharedBuffer bytes, size_t offset, size_t size)
   unset_ = size_ - count_set(*this);
 }
 
-Bitmap Bitmap::filled(size_t size, bool bit) {
-  return make_bitmap(size, [=](size_t) { return bit ? ~uint64_t(0) : 0; });
-}
-
 Bitmap Bitmap::slice(size_t offset, size_t size) const {
   if (!bytes_) return {};
   return Bitmap(bytes_, (first_ - bytes_->as<uint64_t>()) * 64 + offset_ + offset, size);

@@ -16,8 +16,6 @@ class Bitmap {
   Bitmap() = default;
   /// The `size` bits of `bytes` from `offset` on.
   Bitmap(SharedBuffer bytes, size_t offset, size_t size);
-  /// Of `size` equal bits.
-  static Bitmap filled(size_t size, bool bit);
 
   explicit operator bool() const { return bytes_ != nullptr; }
   size_t size() const { return size_; }

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
-#include <utility>
 
 #include "typ/datetime.hpp"
 #include "wire/names.hpp"

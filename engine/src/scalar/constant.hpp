@@ -15,7 +15,6 @@ struct Constant final : ScalarType<Constant> {
   Constant(const std::optional<Value>& value, ColumnType type);
 
   std::optional<Value> value() const { return lend(val); }
-  bool operator==(const Constant& other) const { return val == other.val && typ_ == other.typ_; }
 
   ColumnType typ() const override { return typ_; }
   bool is_constant(const ScalarExecState&) const override { return true; }
