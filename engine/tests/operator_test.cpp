@@ -124,6 +124,7 @@ void run_cases(const std::string& name, ColumnType left, ColumnType right, const
     for (size_t k = 0; k < cases.size(); k++) {
       check(column(1), constant(cases[k].right, right), [&](size_t i) { return expected[i][k]; });
       check(constant(cases[k].left, left), column(2), [&](size_t i) { return expected[k][i]; });
+      check(constant(cases[k].left, left), constant(cases[k].right, right), [&](size_t) { return expected[k][k]; });
     }
   }
 }
@@ -446,7 +447,8 @@ TEST(Operator, FailsForRowsThatSomebodySeesOnly) {
 
 TEST(Operator, IsSparedRowsThatAreDecided) {
   DataBlock block = DataBlock::from_columns({column_of(ColumnType::INT4, {i4(6), i4(6), i4(6), null}),
-                                             column_of(ColumnType::INT4, {i4(0), i4(3), i4(6), i4(0)})});
+                                             column_of(ColumnType::INT4, {i4(0), i4(3), i4(6), i4(0)}),
+                                             column_of(ColumnType::DECIMAL, {decimal("1"), null, null, decimal("7")})});
   ScalarExecState state{.input_slot = SlotColumns{block}};
   // b <> 0 AND a / b > 1
   Expr quotient = operation("/(int4,int4)", column(1), column(2));
@@ -462,6 +464,13 @@ TEST(Operator, IsSparedRowsThatAreDecided) {
       BoolType::OR);
   result = either.vectorized_eval(state, {});
   EXPECT_EQ(result.debug_text(), "Column { atttype: BOOL, array: Some([BOOL(false), BOOL(true), BOOL(false), None]) }");
+  // a < 5 OR c * c > 10: where a is null, the decimals still decide
+  Expr square = operation("*(numeric,numeric)", column(3), column(3));
+  ScalarBool decimals({operation("<(int4,int4)", column(1), constant(i4(5))),
+                       operation(">(numeric,numeric)", square, constant(decimal("10")))},
+                      BoolType::OR);
+  result = decimals.vectorized_eval(state, {});
+  EXPECT_EQ(result.debug_text(), "Column { atttype: BOOL, array: Some([BOOL(false), None, None, BOOL(true)]) }");
 }
 
 TEST(DecimalOperator, LeavesRowsOutThatNobodyWants) {

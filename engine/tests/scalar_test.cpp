@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <sstream>
 
 #include "column/mutable_column.hpp"
 #include "scalar/aggref.hpp"
@@ -30,6 +31,15 @@ struct Failing final : ScalarType<Failing> {
     return repeated(ColumnType::BOOL, std::nullopt, state.tuples());
   }
 };
+
+static std::string failure(auto f) {
+  try {
+    f();
+  } catch (const Error& error) {
+    return error.detail();
+  }
+  return "no error";
+}
 
 /// Truth values as BOOL columns; under each null lies a set bit.
 static Column truths(std::string_view text) {
@@ -123,27 +133,101 @@ TEST(NumCast, CutsAndSaturates) {
   }
 }
 
+TEST(NumCast, GivesTheSidesOfAJoinOneType) {
+  struct {
+    ColumnType left, right, both;
+  } cases[] = {{ColumnType::INT8, ColumnType::INT2, ColumnType::INT8},
+               {ColumnType::INT8, ColumnType::FLOAT4, ColumnType::FLOAT4},
+               {ColumnType::BINARY, ColumnType::BINARY, ColumnType::BINARY}};
+  for (auto [left_type, right_type, both] : cases) {
+    auto [left, right] = cast_hashclause(column(1, left_type), column(2, right_type));
+    EXPECT_EQ(left->typ(), both);
+    EXPECT_EQ(right->typ(), both);
+    EXPECT_EQ(left == column(1, left_type), left_type == both);
+    EXPECT_EQ(right == column(2, right_type), right_type == both);
+  }
+  EXPECT_EQ(failure([] { cast_hashclause(constant(ColumnType::INT4, 1), constant(ColumnType::DATE, 2)); }),
+            "Cannot cast hashclause 'Constant { val: Some(INT4(1)), typ: INT4 }' to 'Constant { val: Some(DATA(2)), "
+            "typ: DATE }' to a same type ");
+}
+
+TEST(ScalarExecState, FindsTheColumnsOfEverySlot) {
+  // The blocks are known by their length.
+  auto make = [](size_t rows) { return DataBlock::from_columns({repeated(ColumnType::BOOL, std::nullopt, rows)}); };
+  DataBlock one = make(1), outer = make(2), inner = make(3);
+  SparseDataBlock sparse_one{{one.columns[0], std::nullopt}, 1}, sparse_outer{{outer.columns[0]}, 2},
+      sparse_inner{{inner.columns[0]}, 3};
+  const std::string no_slot = "unexpected", no_row = "The";  // how the errors begin
+  struct {
+    InputSlot slot;
+    std::string column, inner_column, outer_column, outer_var, tuples;
+  } cases[] = {{SlotColumns{one}, "1", "1", "1", no_row, "1"},
+               {SlotJoinColumns{outer, inner}, no_slot, "3", "2", no_row, "2"},
+               {SlotSemiAntiColumns{outer, 1, inner}, no_slot, "3", no_slot, "0", "3"},
+               {SlotSparseColumns{sparse_one}, "1", "1", "1", no_row, "1"},
+               {SlotJoinSparseColumns{sparse_outer, sparse_inner}, no_slot, "3", "2", no_row, "2"},
+               {SlotDummy{}, no_slot, no_slot, no_slot, no_row, no_slot}};
+  for (auto& c : cases) {
+    ScalarExecState state{.input_slot = c.slot};
+    auto answer = [](auto f) {
+      std::string answer;
+      std::string error = failure([&] { answer = std::to_string(f()); });
+      return answer.empty() ? error.substr(0, error.find(' ')) : answer;
+    };
+    SCOPED_TRACE(c.slot.index());
+    EXPECT_EQ(answer([&] { return state.column(0).len(); }), c.column);
+    EXPECT_EQ(answer([&] { return state.inner_column(0).len(); }), c.inner_column);
+    EXPECT_EQ(answer([&] { return state.outer_column(0).len(); }), c.outer_column);
+    EXPECT_EQ(answer([&] { return state.outer_var(0).has_value(); }), c.outer_var);
+    EXPECT_EQ(answer([&] { return state.tuples(); }), c.tuples);
+  }
+  ScalarExecState sparse{.input_slot = SlotSparseColumns{sparse_one}};
+  EXPECT_EQ(failure([&] { sparse.column(1); }), "missing column (1) in sparse datablock");
+}
+
 TEST(ScalarExecState, SaysWhichInputItLacks) {
   DataBlock block = DataBlock::from_columns({truths("t")});
   ScalarExecState empty, outer_row{.input_slot = SlotSemiAntiColumns{block, 0, block}};
-  auto detail = [](auto f) {
-    try {
-      f();
-    } catch (const Error& e) {
-      return e.detail();
-    }
-    return std::string("no error");
-  };
-  EXPECT_EQ(detail([&] { empty.tuples(); }), "unexpected input slot type SlotDummy");
-  EXPECT_EQ(detail([&] { empty.param(3); }), "missing param: 3");
-  EXPECT_EQ(detail([&] { empty.aggref_column(0); }), "The aggref slot should be COLUMN, but got None");
-  EXPECT_EQ(detail([&] { column(1, ColumnType::BOOL)->eval(empty); }),
+  EXPECT_EQ(failure([&] { empty.tuples(); }), "unexpected input slot type SlotDummy");
+  EXPECT_EQ(failure([&] { empty.param(3); }), "missing param: 3");
+  EXPECT_EQ(failure([&] { empty.aggref_column(0); }), "The aggref slot should be COLUMN, but got None");
+  EXPECT_EQ(failure([&] { column(1, ColumnType::BOOL)->eval(empty); }),
             "The tuple interface has been deprecated, please use a vectorized interface.");
   EXPECT_FALSE(empty.aggref(0));
-  EXPECT_EQ(&outer_row.inner_column(0), &block.columns[0]);
   Variable variable(ColumnType::BOOL, VarKind::OuterVar, 1);
   EXPECT_TRUE(variable.is_constant(outer_row));
   EXPECT_EQ(text_of(variable.vectorized_eval(outer_row, {})), "t");
+}
+
+TEST(ScalarNode, EveryTypeTravelsWithItsMembers) {
+  // The first row that the type's name begins with tells its members.
+  constexpr std::pair<std::string_view, std::string_view> rows[] = {
+      {"Constant", R"("val":null,"typ":"INT4")"},
+      {"Variable", R"("ty":"INT4","varno":"OuterVar","attrno":1)"},
+      {"Parameter", R"("external":true,"paramid":1,"typ":"INT4")"},
+      {"ScalarAggref", R"("signature":"sum","aggno":1,"split":"Final","typ":"INT8","location":-1,"distinct":true,)"
+                       R"("distinct_rows":5,"input_collation":["utf8mb4_bin",null],"children":[])"},
+      {"ScalarBool", R"("input":[],"ty":"OR")"},
+      {"ScalarCoalesce", R"("input":[])"},
+      {"Cast", R"("input":[],"typ":"INT4")"},
+      {"DecimalFrom", R"("input":[],"typ":"DECIMAL")"},
+      {"Decimal", R"("input":[])"},
+      {"Text", R"("input":[],"typ":"BOOL","collation":"utf8mb4_bin")"},
+      {"Bpchar", R"("input":[],"typ":"BOOL","collation":"utf8mb4_bin")"},
+      {"Varchar", R"("input":[],"typ":"BOOL","collation":"utf8mb4_bin")"},
+      {"", R"("inputs":[])"}};
+  // Whoever asks for an unknown type is told all names.
+  std::istringstream names(failure([] { wire::read<Expr>(R"({"type":""})"); }));
+  names.ignore(100, ',');
+  size_t types = 0;
+  for (std::string name; std::getline(names.ignore(100, '`'), name, '`'); types++) {
+    auto row = std::find_if(std::begin(rows), std::end(rows), [&](auto& row) { return name.starts_with(row.first); });
+    std::string text = R"({"type":")" + name + R"(",)" + std::string(row->second) + "}";
+    Expr expr = wire::read<Expr>(text);
+    EXPECT_EQ(wire::write(expr), text);
+    EXPECT_TRUE(expr == wire::read<Expr>(text)) << name;
+  }
+  EXPECT_EQ(types, 254);
 }
 
 TEST(ScalarNode, TravelsAsTextAndComparesByContent) {
