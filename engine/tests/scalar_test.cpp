@@ -199,6 +199,25 @@ TEST(ScalarExecState, SaysWhichInputItLacks) {
   EXPECT_EQ(text_of(variable.vectorized_eval(outer_row, {})), "t");
 }
 
+TEST(Parameter, IsOneValueOrAColumn) {
+  Column truth = truths("tfn");
+  DataBlock block = DataBlock::from_columns({truth});
+  ParamList params = {std::nullopt, ParamVal(Constant(std::nullopt, ColumnType::INT4)), ParamVal(truth)};
+  ScalarExecState state{.input_slot = SlotColumns{block}, .params = &params};
+  Parameter missing(false, 0, ColumnType::INT4), null(false, 1, ColumnType::INT4), many(false, 2, ColumnType::BOOL);
+  EXPECT_FALSE(missing.is_constant(state));
+  EXPECT_EQ(failure([&] { missing.eval(state); }), "Param(0) is empty ");
+  EXPECT_TRUE(null.is_constant(state));
+  EXPECT_FALSE(null.eval(state));
+  EXPECT_EQ(null.vectorized_eval(state, {}).null_count(), 3);
+  EXPECT_FALSE(many.is_constant(state));
+  EXPECT_EQ(failure([&] { many.eval(state); }), "Param (2) was expected to be a constant, but a column was obtained.");
+  EXPECT_EQ(text_of(many.vectorized_eval(state, {})), "tfn");
+
+  EXPECT_EQ(wire::write(params[1]), R"({"VALUE":{"val":null,"typ":"INT4"}})");
+  EXPECT_THROW(wire::write(params[2]), Fault);
+}
+
 TEST(ScalarNode, EveryTypeTravelsWithItsMembers) {
   // The first row that the type's name begins with tells its members.
   constexpr std::pair<std::string_view, std::string_view> rows[] = {
