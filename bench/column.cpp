@@ -66,6 +66,38 @@ int main(int argc, char** argv) {
         keep(gathered[0]);
       });
 
+  std::vector<IndexPair> pairs(rows);
+  for (size_t i = 0; i < rows; i++) pairs[i] = {0, uint32_t(order[i])};
+  const Column* sources[] = {&numbers};
+  bench.compare(
+      "column: gather by pairs", rows,
+      [&] {
+        MutableColumn builder(ColumnType::INT8);
+        builder.extend_pairs(pairs, sources);
+        keep(builder.task_as_column());
+      },
+      [&] {
+        auto gathered = plain_array<int64_t>(rows);
+        for (size_t i = 0; i < rows; i++) gathered[i] = plain_numbers[pairs[i].row];
+        keep(gathered[0]);
+      });
+
+  std::vector<uint8_t> choices(rows);
+  for (uint8_t& choice : choices) choice = random() % 2;
+  bench.compare(
+      "column: merge two sides", rows,
+      [&] {
+        MutableColumn builder(ColumnType::INT8);
+        builder.merge_column(numbers, 0, numbers, 0, choices);
+        keep(builder.task_as_column());
+      },
+      [&] {
+        auto merged = plain_array<int64_t>(rows);
+        const int64_t *left = plain_numbers.data(), *right = left;
+        for (size_t i = 0; i < rows; i++) merged[i] = choices[i] ? *left++ : *right++;
+        keep(merged[0]);
+      });
+
   constexpr size_t start = 100, count = 3000;
   bench.compare(
       "column: append a range", count,

@@ -190,15 +190,23 @@ void MutableColumn::gather(size_t count, bool nulls, Each each) {
   len_ += count;
 }
 
-void MutableColumn::extend_indexed_column(const Column& column, std::span<const uint64_t> rows) {
+/// `each(f)` calls `f(i)` with the number of each row to append.
+template <class Each>
+void MutableColumn::gather_from(const Column& column, size_t count, Each each) {
   visit(kind_, [&]<class T>() {
-    gather<T>(rows.size(), column.null_count() > 0, [source = Source<T>(column), rows](auto f) {
-#pragma GCC unroll 4
-      for (size_t i : rows) {
+    gather<T>(count, column.null_count() > 0, [source = Source<T>(column), each](auto f) {
+      each([&](size_t i) {
         source.check(i);
         f(source, i);
-      }
+      });
     });
+  });
+}
+
+void MutableColumn::extend_indexed_column(const Column& column, std::span<const uint64_t> rows) {
+  gather_from(column, rows.size(), [rows](auto f) {
+#pragma GCC unroll 4
+    for (size_t i : rows) f(i);
   });
 }
 
@@ -227,24 +235,36 @@ void MutableColumn::gather_from(std::span<const Column* const> columns, size_t c
   });
 }
 
-void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<const Column* const> sources) {
+[[gnu::target_clones("avx2", "default")]] static uint32_t largest_source(std::span<const IndexPair> pairs) {
   uint32_t largest = 0;
   for (const IndexPair& pair : pairs) largest = std::max(largest, pair.source);
-  if (!pairs.empty() && largest >= sources.size())
+  return largest;
+}
+
+void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<const Column* const> sources) {
+  if (uint32_t largest = largest_source(pairs); !pairs.empty() && largest >= sources.size())
     fault("Column merge indexes(" + std::to_string(largest) + ") out of bound");
-  gather_from(sources, pairs.size(), [=](auto f) {
-    for (const IndexPair& pair : pairs) f(pair.source, pair.row);
-  });
+  if (sources.size() == 1)
+    gather_from(*sources[0], pairs.size(), [pairs](auto f) {
+#pragma GCC unroll 4
+      for (const IndexPair& pair : pairs) f(pair.row);
+    });
+  else
+    gather_from(sources, pairs.size(), [pairs](auto f) {
+      for (const IndexPair& pair : pairs) f(pair.source, pair.row);
+    });
 }
 
 void MutableColumn::merge_column(const Column& left, size_t left_start, const Column& right, size_t right_start,
                                  std::span<const uint8_t> choices) {
   const Column* sides[] = {&left, &right};
   gather_from(sides, choices.size(), [=](auto f) {
-    size_t next[] = {left_start, right_start};
+    size_t left = left_start, right = right_start;
     for (uint8_t choice : choices) {
-      bool side = choice == 0;
-      f(side, next[side]++);
+      bool from_right = choice == 0;
+      f(from_right, from_right ? right : left);
+      right += from_right;
+      left += !from_right;
     }
   });
 }
