@@ -219,22 +219,6 @@ void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& k
   });
 }
 
-/// `each(f)` calls `f(source, i)` with the number of the source.
-template <class Each>
-void MutableColumn::gather_from(std::span<const Column* const> columns, size_t count, Each each) {
-  bool nulls = std::any_of(columns.begin(), columns.end(), [](auto* column) { return column->null_count() > 0; });
-  visit(kind_, [&]<class T>() {
-    std::vector<Source<T>> sources;
-    for (const Column* column : columns) sources.emplace_back(*column);
-    gather<T>(count, nulls, [&each, sources = sources.data()](auto f) {
-      each([&](size_t source, size_t i) {
-        sources[source].check(i);
-        f(sources[source], i);
-      });
-    });
-  });
-}
-
 [[gnu::target_clones("avx2", "default")]] static uint32_t largest_source(std::span<const IndexPair> pairs) {
   uint32_t largest = 0;
   for (const IndexPair& pair : pairs) largest = std::max(largest, pair.source);
@@ -245,27 +229,44 @@ void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<con
   if (uint32_t largest = largest_source(pairs); !pairs.empty() && largest >= sources.size())
     fault("Column merge indexes(" + std::to_string(largest) + ") out of bound");
   if (sources.size() == 1)
-    gather_from(*sources[0], pairs.size(), [pairs](auto f) {
+    return gather_from(*sources[0], pairs.size(), [pairs](auto f) {
 #pragma GCC unroll 4
       for (const IndexPair& pair : pairs) f(pair.row);
     });
-  else
-    gather_from(sources, pairs.size(), [pairs](auto f) {
-      for (const IndexPair& pair : pairs) f(pair.source, pair.row);
+
+  bool nulls = std::any_of(sources.begin(), sources.end(), [](auto* source) { return source->null_count() > 0; });
+  visit(kind_, [&]<class T>() {
+    std::vector<Source<T>> columns;
+    for (const Column* source : sources) columns.emplace_back(*source);
+    gather<T>(pairs.size(), nulls, [pairs, columns = columns.data()](auto f) {
+      for (const IndexPair& pair : pairs) {
+        columns[pair.source].check(pair.row);
+        f(columns[pair.source], pair.row);
+      }
     });
+  });
 }
 
 void MutableColumn::merge_column(const Column& left, size_t left_start, const Column& right, size_t right_start,
                                  std::span<const uint8_t> choices) {
-  const Column* sides[] = {&left, &right};
-  gather_from(sides, choices.size(), [=](auto f) {
-    size_t left = left_start, right = right_start;
-    for (uint8_t choice : choices) {
-      bool from_right = choice == 0;
-      f(from_right, from_right ? right : left);
-      right += from_right;
-      left += !from_right;
-    }
+  size_t from_right = std::count(choices.begin(), choices.end(), 0), from_left = choices.size() - from_right;
+  // Once for all rows. A side that nobody chooses may start anywhere.
+  auto check = [](const Column& side, size_t start, size_t count) {
+    if (count > 0 && (start >= side.len() || count > side.len() - start)) no_row(start + count - 1, side.len());
+  };
+  check(left, left_start, from_left);
+  check(right, right_start, from_right);
+  visit(kind_, [&]<class T>() {
+    gather<T>(choices.size(), left.null_count() + right.null_count() > 0,
+              [=, a = Source<T>(left), b = Source<T>(right)](auto f) {
+                size_t next_left = left_start, next_right = right_start;
+                for (uint8_t choice : choices) {
+                  bool from_right = choice == 0;
+                  f(from_right ? b : a, from_right ? next_right : next_left);
+                  next_right += from_right;
+                  next_left += !from_right;
+                }
+              });
   });
 }
 

@@ -57,8 +57,6 @@ class MutableColumn {
   void gather(size_t count, bool nulls, Each each);
   template <class Each>
   void gather_from(const Column& column, size_t count, Each each);
-  template <class Each>
-  void gather_from(std::span<const Column* const> columns, size_t count, Each each);
   static void check_size(size_t bytes);
   BitmapBuilder& validity();
   [[noreturn]] void wrong_kind() const;
