@@ -184,6 +184,12 @@ TEST(MutableColumn, TakesRangesAndMergesTwoSides) {
       expected.push_back(choices.back() ? left.rows[next_left++] : right.rows[next_right++]);
     }
     builder.merge_column(left.column, left_start, right.column, 10, choices);
+    // A side that nobody chooses may start anywhere. The other one must have the rows.
+    choices.assign(left.rows.size(), 1);
+    builder.merge_column(left.column, 0, right.column, 1000, choices);
+    expect(left.rows, 0, left.rows.size());
+    choices.push_back(1);
+    EXPECT_NE(failure([&] { MutableColumn(type).merge_column(left.column, 0, right.column, 0, choices); }), "none");
 
     builder.push_nulls(70);
     expected.resize(expected.size() + 70);
