@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
+#include <optional>
 #include <source_location>
 #include <string>
 #include <vector>
@@ -17,6 +18,8 @@ struct Backtrace {
   std::vector<const void*> frames;  // from the innermost outwards
 
   static Backtrace capture();
+  /// Two lines for each frame in our own sources: "0: name" and "at file:line:column".
+  std::string text() const;
 };
 
 class Error : public std::exception {
@@ -32,6 +35,8 @@ class Error : public std::exception {
   const std::string& detail() const { return detail_; }
   /// What the user reads.
   const char* what() const noexcept override { return text_.c_str(); }
+  /// What a fault says about an error: `Panic { message: "..." }`.
+  std::string debug_text() const;
 
  private:
   Error(Kind kind, std::string detail);
@@ -41,29 +46,42 @@ class Error : public std::exception {
   std::shared_ptr<const Backtrace> backtrace_;
 };
 
-/// Where a fault was raised. The file is the module's path without an ending: "engine/src/scalar/value".
-struct Place {
-  std::string file;
-  uint32_t line = 0, column = 0;
+/// The path of a source without an ending: "engine/src/scalar/value".
+std::string source_path(std::source_location where);
 
-  static Place of(std::source_location where);
+struct PanicLocation {
+  std::string file = "unknown";  // a source path
+  uint32_t line = 0, column = 0;
 };
 
 class Fault : public std::exception {
  public:
-  Fault(std::string message, Place place);
+  Fault(std::string message, PanicLocation place);
 
   const char* what() const noexcept override { return message_.c_str(); }
-  const Place& place() const { return place_; }
+  const PanicLocation& place() const { return place_; }
   const Backtrace& backtrace() const { return *backtrace_; }
 
  private:
   std::string message_;
-  Place place_;
+  PanicLocation place_;
   std::shared_ptr<const Backtrace> backtrace_;
 };
 
 /// Raises a `Fault` that names the caller's place in the source.
 [[noreturn]] void fault(std::string message, std::source_location where = std::source_location::current());
+
+/// Thrown when the host reports an error of its own while we call it. It passes through the engine like a fault; the
+/// exported function then raises the host's error again.
+struct JumpContext {};
+
+// What can be said about an exception of any kind, at the boundaries.
+
+/// The message; none for a `JumpContext`.
+std::optional<std::string> downcast_err(const std::exception_ptr& caught);
+/// Where a fault was raised; "unknown" for everything else.
+PanicLocation take_panic_location(const std::exception_ptr& caught);
+/// Place, message and backtrace in one text.
+std::string decorate_error(const std::exception_ptr& caught);
 
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "error.hpp"
+#include "utf8.hpp"
 #include "wire/text.hpp"
 
 namespace engine::wire {
@@ -12,23 +13,6 @@ namespace engine::wire {
 namespace {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-/// The length of the character that starts here, 0 if its bytes are no valid UTF-8.
-size_t character_length(const char* at, const char* end) {
-  auto byte = [&](size_t i) { return at + i < end ? uint8_t(at[i]) : 0u; };
-  auto follows = [&](size_t i, unsigned low = 0x80, unsigned high = 0xBF) { return byte(i) >= low && byte(i) <= high; };
-  unsigned lead = byte(0);
-  if (lead < 0x80) return 1;
-  if (lead >= 0xC2 && lead <= 0xDF) return follows(1) ? 2 : 0;
-  // The narrower ranges keep out longer forms of short characters, surrogates, and what lies beyond U+10FFFF.
-  if (lead >= 0xE0 && lead <= 0xEF) {
-    return follows(1, lead == 0xE0 ? 0xA0 : 0x80, lead == 0xED ? 0x9F : 0xBF) && follows(2) ? 3 : 0;
-  }
-  if (lead >= 0xF0 && lead <= 0xF4) {
-    return follows(1, lead == 0xF0 ? 0x90 : 0x80, lead == 0xF4 ? 0x8F : 0xBF) && follows(2) && follows(3) ? 4 : 0;
-  }
-  return 0;
-}
 
 void append_character(std::string& out, unsigned code) {
   if (code < 0x80) {
@@ -202,7 +186,7 @@ std::string_view Reader::unescape(const char* start) {
       continue;
     }
     if (uint8_t(*at_) < 0x20) refuse("control character (\\u0000-\\u001F) found while parsing a string");
-    size_t length = character_length(at_, end_);
+    size_t length = utf8_length({at_, end_});
     if (length == 0) refuse("invalid unicode code point");
     unescaped_.append(at_, length);
     at_ += length;

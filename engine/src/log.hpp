@@ -1,0 +1,57 @@
+#pragma once
+// The log. A record has a level, a target (the module it comes from) and a place in the source.
+//
+//   log_line(Level::Info, "resize hashtable to ", slots);
+//
+// ENGINE_LOG says what is written: "info", or "error,engine::task=debug". Without it, only errors are.
+// ENGINE_LOG_STYLE is "always" or "never" for colours, which are otherwise for terminals only.
+
+#include <concepts>
+#include <source_location>
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+enum class Level { Off, Error, Info, Debug };
+
+struct LogPlace {
+  Level level;
+  uint32_t line;
+  std::source_location where;
+
+  LogPlace(Level level, std::source_location where = std::source_location::current())
+      : level(level), line(where.line()), where(where) {}
+  /// For a record that is known by its line and must keep it when the code moves.
+  LogPlace(Level level, uint32_t line, std::source_location where = std::source_location::current())
+      : level(level), line(line), where(where) {}
+};
+
+/// Whether anything at all is written.
+bool log_enabled();
+bool log_enabled(const LogPlace& place);
+void write_log(const LogPlace& place, const std::string& text);
+
+/// Writes its parts one behind the other: texts, numbers, and functions that make a text. They are called only if the
+/// record is wanted.
+template <class... Parts>
+void log_line(const LogPlace& place, const Parts&... parts) {
+  if (!log_enabled(place)) return;
+  std::string text;
+  auto append = [&]<class Part>(const Part& part) {
+    if constexpr (std::invocable<Part>) {
+      text += part();
+    } else if constexpr (std::is_arithmetic_v<Part>) {
+      text += std::to_string(part);
+    } else {
+      text += std::string_view(part);
+    }
+  };
+  (append(parts), ...);
+  write_log(place, text);
+}
+
+/// The text with the user names and passwords cut out of its URLs.
+std::string without_credentials(std::string text);
+
+}  // namespace engine
