@@ -1,0 +1,115 @@
+#pragma once
+// Coroutines on the engine's threads.
+//
+//   Async<int> rows(Input& input);          a function that may wait without blocking its thread
+//   int n = co_await rows(input);           waits for it
+//   spawn(work());                          runs it on its own
+//   int n = block_on(rows(input));          waits for it on a thread that may block: the host's
+//
+// The pool's 64 threads start with the first coroutine that needs one, because the host forks after it has loaded us.
+//
+// Two faults of g++ 12.2 to keep clear of:
+// - `if (co_await f())` in a function without a variable of its own: nothing of the function runs, and who awaits it
+//   waits forever. Write `bool done = co_await f();` or `while (auto item = co_await f())`. A test looks for these.
+// - An aggregate that owns memory, built by braces inside a `co_await` expression, as in `co_await f({.name = text})`:
+//   it is destroyed twice. Give the type a constructor, or name the object first.
+
+#include <chrono>
+#include <coroutine>
+#include <exception>
+#include <optional>
+#include <utility>
+
+namespace engine {
+
+/// Has this thread go on with `next` once the coroutine that it runs has suspended. Coroutines never call each other
+/// directly, so a loop of a million of them needs no deeper stack than one.
+void continue_with(std::coroutine_handle<> next) noexcept;
+
+/// A suspended coroutine and where it goes on: on the pool, or on the thread that blocks for its result.
+class Sleeper {
+ public:
+  explicit Sleeper(std::coroutine_handle<> coroutine);
+  void wake() const;
+
+ private:
+  std::coroutine_handle<> coroutine_;
+  class BlockedThread* home_;
+};
+
+template <class T>
+struct AsyncResult {
+  std::optional<T> value;
+  void return_value(T result) { value.emplace(std::move(result)); }
+  T take() { return std::move(*value); }
+};
+template <>
+struct AsyncResult<void> {
+  void return_void() {}
+  void take() {}
+};
+
+/// The future result of a coroutine. It starts when somebody awaits it, and it must then run to its end.
+template <class T = void>
+class [[nodiscard]] Async {
+ public:
+  struct promise_type : AsyncResult<T> {
+    std::coroutine_handle<> waiter;
+    std::exception_ptr failure;
+
+    struct End {
+      bool await_ready() noexcept { return false; }
+      void await_suspend(std::coroutine_handle<promise_type> ended) noexcept { continue_with(ended.promise().waiter); }
+      void await_resume() noexcept {}
+    };
+
+    Async get_return_object() { return Async(std::coroutine_handle<promise_type>::from_promise(*this)); }
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    End final_suspend() noexcept { return {}; }
+    void unhandled_exception() noexcept { failure = std::current_exception(); }
+  };
+
+  Async(Async&& other) noexcept : coroutine_(std::exchange(other.coroutine_, nullptr)) {}
+  Async& operator=(Async&& other) noexcept {
+    std::swap(coroutine_, other.coroutine_);
+    return *this;
+  }
+  ~Async() {
+    if (coroutine_) coroutine_.destroy();
+  }
+
+  bool await_ready() noexcept { return false; }
+  void await_suspend(std::coroutine_handle<> waiter) noexcept {
+    coroutine_.promise().waiter = waiter;
+    continue_with(coroutine_);
+  }
+  T await_resume() {
+    if (coroutine_.promise().failure) std::rethrow_exception(std::move(coroutine_.promise().failure));
+    return coroutine_.promise().take();
+  }
+
+ private:
+  template <class U>
+  friend U block_on(Async<U> work);
+
+  explicit Async(std::coroutine_handle<promise_type> coroutine) : coroutine_(coroutine) {}
+
+  std::coroutine_handle<promise_type> coroutine_;
+};
+
+/// Runs `work` on the pool; nobody waits for it. A failure that it lets out is logged.
+void spawn(Async<void> work);
+
+/// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
+void run_blocking(std::coroutine_handle<> coroutine);
+
+/// Runs `work` on this thread and waits for its result. A worker thread may do this too: others take its tasks over.
+template <class T>
+T block_on(Async<T> work) {
+  run_blocking(work.coroutine_);
+  return work.await_resume();
+}
+
+Async<void> sleep_for(std::chrono::nanoseconds duration);
+
+}  // namespace engine

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "async/condvar.hpp"
+#include "async/queue.hpp"
+#include "error.hpp"
+
+namespace engine {
+
+template <class T>
+class Sender;
+template <class T>
+class Receiver;
+
+/// A bounded queue between coroutines, with many senders and one receiver. It ends when the last sender is gone.
+///
+///   auto [sender, receiver] = Channel<int>(10);
+template <class T>
+struct Channel {
+  Sender<T> sender;
+  Receiver<T> receiver;
+
+  explicit Channel(size_t capacity);
+};
+
+template <class T>
+struct ChannelState {
+  std::mutex mutex;
+  Condvar arrived, room;
+  Queue<T> items;
+  const size_t capacity;
+  size_t senders = 0;
+  bool closed = false;  // the receiver is gone
+
+  explicit ChannelState(size_t capacity) : capacity(capacity) {
+    if (capacity == 0) fault("mpsc bounded channel requires buffer > 0");
+  }
+};
+
+template <class T>
+class Sender {
+ public:
+  enum class Sent { Yes, Full, Closed };
+
+  Sender() = default;
+  Sender(const Sender& other) : Sender(other.state_) {}
+  Sender(Sender&& other) noexcept = default;
+  Sender& operator=(Sender other) noexcept {
+    std::swap(state_, other.state_);
+    return *this;
+  }
+  ~Sender() {
+    if (!state_) return;
+    std::unique_lock lock(state_->mutex);
+    if (--state_->senders == 0) state_->arrived.notify_all(lock);
+  }
+
+  /// Waits for room. False if the receiver has gone; the item is then dropped.
+  Async<bool> send(T item) const {
+    ChannelState<T>& state = *state_;
+    std::unique_lock lock(state.mutex);
+    while (!state.closed && state.items.size() >= state.capacity) co_await state.room.wait(lock);
+    if (state.closed) co_return false;
+    state.items.push(std::move(item));
+    state.arrived.notify_one(lock);
+    co_return true;
+  }
+
+  /// Takes the item only if there is room for it at once.
+  Sent try_send(T& item) const {
+    std::unique_lock lock(state_->mutex);
+    if (state_->closed) return Sent::Closed;
+    if (state_->items.size() >= state_->capacity) return Sent::Full;
+    state_->items.push(std::move(item));
+    state_->arrived.notify_one(lock);
+    return Sent::Yes;
+  }
+
+ private:
+  friend Channel<T>;
+  explicit Sender(std::shared_ptr<ChannelState<T>> state) : state_(std::move(state)) {
+    if (!state_) return;
+    std::lock_guard lock(state_->mutex);
+    state_->senders++;
+  }
+
+  std::shared_ptr<ChannelState<T>> state_;
+};
+
+template <class T>
+class Receiver {
+ public:
+  Receiver() = default;
+  Receiver(Receiver&& other) noexcept = default;
+  Receiver& operator=(Receiver&& other) noexcept {
+    std::swap(state_, other.state_);
+    return *this;
+  }
+  ~Receiver() {
+    if (!state_) return;
+    Queue<T> dropped;  // destroyed without the lock: an item may hold a sender of this channel
+    std::unique_lock lock(state_->mutex);
+    state_->closed = true;
+    std::swap(dropped, state_->items);
+    state_->room.notify_all(lock);
+  }
+
+  /// The next item, or nothing once all senders are gone and all their items received.
+  Async<std::optional<T>> next() {
+    ChannelState<T>& state = *state_;
+    std::unique_lock lock(state.mutex);
+    while (state.items.empty() && state.senders > 0) co_await state.arrived.wait(lock);
+    if (state.items.empty()) co_return std::nullopt;
+    std::optional<T> item = state.items.pop();
+    state.room.notify_one(lock);
+    co_return item;
+  }
+
+  /// Waits until `next` has an answer, but not longer than `time`. False if there is none yet.
+  Async<bool> ready_within(std::chrono::nanoseconds time) {
+    ChannelState<T>& state = *state_;
+    auto ready = [&] { return !state.items.empty() || state.senders == 0; };
+    if (std::lock_guard lock(state.mutex); ready()) co_return true;
+    Alarm alarm(std::chrono::steady_clock::now() + time, state.mutex, state.arrived);
+    std::unique_lock lock(state.mutex);
+    while (!ready() && !alarm.rung()) co_await state.arrived.wait(lock);
+    co_return ready();
+  }
+
+ private:
+  friend Channel<T>;
+  explicit Receiver(std::shared_ptr<ChannelState<T>> state) : state_(std::move(state)) {}
+
+  std::shared_ptr<ChannelState<T>> state_;
+};
+
+template <class T>
+Channel<T>::Channel(size_t capacity) : sender(std::make_shared<ChannelState<T>>(capacity)), receiver(sender.state_) {}
+
+}  // namespace engine

@@ -1,0 +1,227 @@
+#include "async/barrier.hpp"
+#include "async/channel.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+using namespace engine;
+using namespace std::chrono_literals;
+
+namespace {
+
+size_t threads_of_process() {
+  size_t count = 0;
+  for (auto& entry : std::filesystem::directory_iterator("/proc/self/task")) count += !entry.path().empty();
+  return count;
+}
+
+/// Waits until a number of jobs have called `done`.
+class Jobs {
+ public:
+  explicit Jobs(int count) : left_(count) {}
+  void done() {
+    if (--left_ == 0) left_.notify_all();
+  }
+  void wait() {
+    for (int left; (left = left_) > 0;) left_.wait(left);
+  }
+
+ private:
+  std::atomic<int> left_;
+};
+
+}  // namespace
+
+// First, because it needs a process in which nothing has started yet.
+TEST(Async, StartsNoThreadBeforeItsFirstUseSoThatTheHostCanFork) {
+  size_t before = threads_of_process();  // a sanitizer may have its own
+  auto answer = []() -> Async<int> { co_return 42; };
+  EXPECT_EQ(block_on(answer()), 42);
+  EXPECT_EQ(threads_of_process(), before);
+  pid_t child = fork();
+  if (child == 0) {
+    Channel<int> channel(1);
+    spawn([](Sender<int> sender) -> Async<void> { co_await sender.send(7); }(std::move(channel.sender)));
+    _exit(*block_on(channel.receiver.next()));
+  }
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(WEXITSTATUS(status), 7);
+}
+
+TEST(Async, ManyCallsInARowNeedNoStack) {
+  static auto one = []() -> Async<int> { co_return 1; };
+  auto count = [](int calls) -> Async<int> {
+    int sum = 0;
+    for (int i = 0; i < calls; i++) sum += co_await one();
+    co_return sum;
+  };
+  EXPECT_EQ(block_on(count(1'000'000)), 1'000'000);
+}
+
+TEST(Async, WorkersTakeNoSignals) {
+  Channel<bool> answer(1);
+  spawn([](Sender<bool> sender) -> Async<void> {
+    sigset_t blocked;
+    pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+    co_await sender.send(sigismember(&blocked, SIGTERM) && sigismember(&blocked, SIGUSR1));
+  }(std::move(answer.sender)));
+  EXPECT_TRUE(*block_on(answer.receiver.next()));
+}
+
+TEST(Async, AWorkerThatBlocksHoldsNobodyUp) {
+  std::atomic<bool> ran = false;
+  Jobs jobs(1);
+  spawn([](std::atomic<bool>& ran, Jobs& jobs) -> Async<void> {
+    spawn([](std::atomic<bool>& ran) -> Async<void> {
+      ran = true;
+      co_return;
+    }(ran));  // queued with this worker
+    while (!ran) std::this_thread::sleep_for(1ms);
+    jobs.done();
+    co_return;
+  }(ran, jobs));
+  jobs.wait();
+}
+
+TEST(Async, TheProcessEndsWhileWorkersAreBusy) {
+  auto run = [] {
+    for (int i = 0; i < 100; i++)
+      spawn([]() -> Async<void> {
+        for (;;) {
+          Channel<std::string> channel(2);
+          co_await channel.sender.send("text");
+          co_await channel.receiver.next();
+        }
+      }());
+    std::this_thread::sleep_for(50ms);
+    exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^$");
+}
+
+TEST(Channel, EndsWhenTheLastSenderIsGone) {
+  auto [sender, receiver] = Channel<int>(3);
+  Sender<int> other = sender;
+  int item = 2;
+  EXPECT_TRUE(block_on(sender.send(1)));
+  EXPECT_EQ(other.try_send(item), Sender<int>::Sent::Yes);
+  EXPECT_TRUE(block_on(sender.send(3)));
+  EXPECT_EQ(other.try_send(item), Sender<int>::Sent::Full);
+  sender = {};
+  for (int expected : {1, 2, 3}) EXPECT_EQ(block_on(receiver.next()), expected);
+  EXPECT_FALSE(block_on(receiver.ready_within(1ms)));
+  other = {};
+  EXPECT_TRUE(block_on(receiver.ready_within(1h)));
+  EXPECT_EQ(block_on(receiver.next()), std::nullopt);
+  EXPECT_EQ(block_on(receiver.next()), std::nullopt);
+  EXPECT_THROW(Channel<int>(0), Fault);
+}
+
+TEST(Channel, BlockedSendersWakeWhenTheReceiverGoes) {
+  auto [sender, receiver] = Channel<std::shared_ptr<int>>(1);
+  auto item = std::make_shared<int>();
+  Jobs jobs(20);
+  for (int i = 0; i < 20; i++)
+    spawn([](Sender<std::shared_ptr<int>> sender, std::shared_ptr<int> item, Jobs& jobs) -> Async<void> {
+      for (bool sent = true; sent;) sent = co_await sender.send(item);
+      item = {};
+      jobs.done();
+    }(sender, item, jobs));
+  std::this_thread::sleep_for(5ms);
+  { auto gone = std::move(receiver); }
+  jobs.wait();
+  EXPECT_EQ(sender.try_send(item), (Sender<std::shared_ptr<int>>::Sent::Closed));
+  while (item.use_count() > 1) std::this_thread::sleep_for(1ms);  // nothing is left behind
+}
+
+// Senders, receivers and time-outs in all orders: every item arrives once.
+TEST(Channel, LosesNothing) {
+  constexpr int pairs = 40, senders = 3, items = 3000;
+  Jobs jobs(pairs);
+  std::atomic<uint64_t> sum = 0;
+  for (int pair = 0; pair < pairs; pair++) {
+    auto [sender, receiver] = Channel<uint64_t>(1 + pair % 7);
+    for (int i = 0; i < senders; i++)
+      spawn([](Sender<uint64_t> sender, int pair) -> Async<void> {
+        for (uint64_t item = 1; item <= items; item++) {
+          if (item % (100 + pair) == 0) co_await sleep_for(20us);
+          co_await sender.send(item);
+        }
+      }(sender, pair));
+    spawn([](Receiver<uint64_t> receiver, std::atomic<uint64_t>& sum, Jobs& jobs) -> Async<void> {
+      for (;;) {
+        for (bool ready = false; !ready;) ready = co_await receiver.ready_within(10us);
+        auto item = co_await receiver.next();
+        if (!item) break;
+        sum += *item;
+      }
+      jobs.done();
+    }(std::move(receiver), sum, jobs));
+  }
+  jobs.wait();
+  EXPECT_EQ(sum, uint64_t(pairs) * senders * items * (items + 1) / 2);
+}
+
+// Two barriers in turn: a member joins the next round before it leaves the last one.
+TEST(Barrier, LetsNobodyGoBeforeTheLast) {
+  constexpr int members = 8, rounds = 3000;
+  Barrier barriers[2];
+  std::atomic<int> shares = 0;
+  Jobs jobs(members);
+  std::vector<Barrier::Guard> guards;
+  for (int i = 0; i < members; i++) guards.push_back(barriers[0].attach());
+  EXPECT_EQ(guards[0].position, 0u);
+  EXPECT_EQ(guards[1].position, 1u);
+  for (auto& first : guards)
+    spawn([](Barrier* barriers, Barrier::Guard first, std::atomic<int>& shares, Jobs& jobs) -> Async<void> {
+      std::optional<Barrier::Guard> guard(std::move(first)), next;
+      for (int round = 1; round <= rounds; round++) {
+        shares++;
+        if (round < rounds) next.emplace(barriers[round % 2].attach());
+        co_await guard->detach_and_wait();
+        EXPECT_GE(shares, members * round);
+        if (round < rounds) guard.emplace(std::move(*next));
+      }
+      jobs.done();
+    }(barriers, std::move(first), shares, jobs));
+  jobs.wait();
+}
+
+TEST(Barrier, AMemberThatFailsPoisonsIt) {
+  for (int round = 0; round < 3000; round++) {
+    Barrier barrier;
+    std::vector<Barrier::Guard> guards;
+    constexpr int members = 8;
+    for (int i = 0; i < members; i++) guards.push_back(barrier.attach());
+    std::atomic<int> poisoned = 0;
+    Jobs jobs(members);
+    for (int i = 0; i < members; i++)
+      spawn([](Barrier::Guard guard, bool fails, std::atomic<int>& poisoned, Jobs& jobs) -> Async<void> {
+        try {
+          if (fails) {
+            Barrier::Guard dropped = std::move(guard);
+            throw 1;
+          }
+          co_await guard.detach_and_wait();
+        } catch (const Error& error) {
+          EXPECT_EQ(error.detail(), "Barrier was poisoned");
+          poisoned++;
+        } catch (int) {
+        }
+        jobs.done();
+      }(std::move(guards[i]), i == round % (members + 1), poisoned, jobs));
+    jobs.wait();
+    bool failed = round % (members + 1) < members;
+    ASSERT_EQ(poisoned, failed ? members - 1 : 0);
+    if (failed) {
+      EXPECT_THROW(barrier.attach(), Error);
+    }
+  }
+}
