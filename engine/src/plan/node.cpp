@@ -1,0 +1,35 @@
+#include "plan/node.hpp"
+
+#include "log.hpp"
+
+namespace engine {
+
+Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run) {
+  Channel<TaskOutput> output(ctx.config->channel_size);
+  co_await Task::exec(ctx.children[run.child], TaskArg(std::move(output.sender), ctx.params, run.row_limit));
+  co_return std::move(output.receiver);
+}
+
+Async<std::optional<DataBlock>> next_block(PlanExecuteContext& ctx, Input& input, std::source_location where) {
+  if (ctx.session->canceled()) {
+    log_line({Level::Info, where}, "Session is marked canceled, break loop..");
+    co_return std::nullopt;
+  }
+  std::optional<TaskOutput> item = co_await input.next();
+  if (!item) co_return std::nullopt;
+  co_return block_of(std::move(*item)).block;
+}
+
+DATABLOCK block_of(TaskOutput item) {
+  if (auto* error = std::get_if<ERR>(&item)) throw std::move(error->error);
+  if (auto* panic = std::get_if<PANIC>(&item)) throw Error::panic(std::move(panic->text));
+  return std::get<DATABLOCK>(std::move(item));
+}
+
+Async<void> send(PlanExecuteContext& ctx, DataBlock block, uint64_t number) {
+  if (ctx.instrumentation) ctx.instrumentation->trace_send(block);
+  bool sent = co_await ctx.output.send(DATABLOCK(number, std::move(block)));
+  if (!sent) throw Error::internal("channel closed");
+}
+
+}  // namespace engine

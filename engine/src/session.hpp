@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "instrument.hpp"
+
+namespace engine {
+
+/// What all tasks of one query share, here and on remote executors.
+class Session {
+ public:
+  using RemoteTasks = std::unordered_map<std::string, std::set<uint64_t>>;  // task ids by executor address
+
+  explicit Session(std::string id) : id(std::move(id)) {}
+
+  /// A UUID that remote executors know the session by.
+  const std::string id;
+
+  void cancel() { canceled_ = true; }
+  /// Long loops look at this once a round.
+  bool canceled() const { return canceled_; }
+
+  /// Adds to what is recorded under the id. Tasks may share one.
+  void set_instrument(uint64_t task_id, const Instrumentation& instrumentation);
+  std::optional<Instrumentation> get_instrument(uint64_t task_id) const;
+
+  void add_remote_task(const std::string& address, uint64_t task_id);
+  void remove_remote_task(const std::string& address, uint64_t task_id);
+  RemoteTasks remote_tasks() const;
+
+ private:
+  std::atomic<bool> canceled_ = false;
+  mutable std::mutex mutex_;
+  std::unordered_map<uint64_t, Instrumentation> instruments_;
+  RemoteTasks remote_tasks_;
+};
+
+/// The sessions of this process.
+class SessionManger {
+ public:
+  static SessionManger& get_instance();
+
+  std::shared_ptr<Session> create_session();
+  /// Those that somebody still holds.
+  std::vector<std::shared_ptr<Session>> live_sessions();
+
+ private:
+  std::mutex mutex_;
+  std::unordered_map<std::string, std::weak_ptr<Session>> sessions_;
+};
+
+}  // namespace engine

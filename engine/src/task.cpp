@@ -1,0 +1,209 @@
+#include "task.hpp"
+
+#include "log.hpp"
+
+namespace engine {
+
+bool PlanNode::can_execute_batch(const Task&) const { return false; }
+
+Async<void> PlanNode::execute_batch(const NLJoinBatch&, PlanExecuteContext& ctx) const {
+  fault("not implemented: '" + ctx.task.name + "' execute_batch(..)");
+  co_return;
+}
+
+Async<void> PlanNode::stop(std::shared_ptr<const PlanConfig>, std::shared_ptr<Session>, ReusableSlot&) const {
+  co_return;
+}
+
+std::string Task::text() const { return name + "@" + std::to_string(task_id); }
+
+namespace {
+
+/// The lines by which readers of the log know these records.
+enum : uint32_t {
+  STOP_WAITS = 316,
+  TASK_BEGINS = 371,
+  TASK_WAITS = 391,
+  START_RECEIVED = 404,
+  PARAMETER_MISSING = 413,
+  FAULT_CAUGHT = 472,
+  STOP_RECEIVED = 479,
+  COMMANDS_CLOSED = 502,
+};
+
+/// A task while it waits for commands and carries them out.
+class TaskLoop {
+ public:
+  TaskLoop(std::shared_ptr<const Task> task, std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session)
+      : task_(std::move(task)), config_(std::move(config)), session_(std::move(session)) {
+    if (config_->instrument) instrumentation_.emplace();
+  }
+
+  Async<void> run(Receiver<TaskCmd> commands) {
+    log_line({Level::Debug, TASK_BEGINS}, "begin task: ", name_);
+    for (const auto& child : task_->children) children_.push_back(Task::launch(child, config_, session_));
+    for (;;) {
+      log_line({Level::Debug, TASK_WAITS}, "task ", name_, ", waiting for command ...");
+      std::optional<TaskCmd> command = co_await commands.next();
+      if (!command) {
+        log_line({Level::Debug, COMMANDS_CLOSED}, "task ", name_, ", command channel broken, quit");
+        co_return;
+      }
+      if (auto* stopped = std::get_if<STOP>(&*command)) {
+        log_line({Level::Debug, STOP_RECEIVED}, "task ", name_, ", recv command 'STOP'");
+        co_return co_await stop(std::move(stopped->reply));
+      }
+      co_await start(std::move(std::get<START>(*command).arg));
+    }
+  }
+
+ private:
+  /// One run. What goes wrong in it ends on its output channel; the loop goes on.
+  Async<void> start(TaskArg arg) {
+    log_line({Level::Debug, START_RECEIVED}, "task ", name_,
+             ", recv command 'START', params:", [&] { return wire::debug(arg.params); });
+    if (auto missing = missing_parameter(arg.params)) {
+      co_await arg.output.send(ERR(std::move(*missing)));
+      co_return;
+    }
+    if (instrumentation_) instrumentation_->start_execute();
+    std::optional<TaskOutput> failure;
+    try {
+      co_await execute(arg);
+    } catch (const Error& error) {
+      failure = ERR(error);
+    } catch (...) {
+      failure = PANIC(decorate_error(std::current_exception()));
+    }
+    if (failure) {
+      if (auto* panic = std::get_if<PANIC>(&*failure))
+        log_line({Level::Debug, FAULT_CAUGHT}, "task ", name_, ", catch error: ", panic->text);
+      bool is_panic = std::holds_alternative<PANIC>(*failure);
+      co_await arg.output.send(std::move(*failure));
+      if (is_panic) co_return;  // such a run has no measured end
+    }
+    if (instrumentation_) instrumentation_->stop_execute();
+  }
+
+  Async<void> execute(TaskArg& arg) {
+    PlanExecuteContext ctx{arg.row_limit, *task_,   arg.output,       children_, arg.params,
+                           config_,       session_, instrumentation_, state_,    std::move(arg.input)};
+    if (arg.nl_batch) {
+      co_await task_->plan->execute_batch(*arg.nl_batch, ctx);
+    } else {
+      co_await task_->plan->execute(ctx);
+    }
+  }
+
+  /// The host must have sent a list that reaches every parameter. An entry may still be absent.
+  std::optional<Error> missing_parameter(const TaskParams& params) const {
+    if (task_->paramset.empty() || *task_->paramset.rbegin() < params.exec_params.size()) return std::nullopt;
+    std::string id = std::to_string(*task_->paramset.lower_bound(params.exec_params.size()));
+    log_line({Level::Error, PARAMETER_MISSING}, "task ", name_, " miss paramter(", id, "). plan detail: ", [&] {
+      try {
+        return without_credentials(wire::write(*task_));
+      } catch (const std::exception& e) {
+        return std::string(e.what());  // the user must still get the error below
+      }
+    });
+    return Error::internal("Task " + name_ + " start command miss paramter(" + id + ")");
+  }
+
+  /// Answers with what failed, and then by dropping the reply's sender.
+  Async<void> stop(Sender<TaskOutput> reply) {
+    try {
+      std::optional<Error> failure;
+      try {
+        co_await task_->plan->stop(config_, session_, state_);
+      } catch (const Error& error) {
+        failure = error;
+      }
+      if (failure) co_await reply.send(ERR(*failure));
+      if (instrumentation_) session_->set_instrument(task_->task_id, *instrumentation_);
+      for (TaskCommands& child : children_) {
+        failure.reset();
+        try {
+          co_await Task::async_stop(child);
+        } catch (const Error& error) {
+          failure = error;
+        }
+        if (failure) co_await reply.send(ERR(*failure));
+        child = {};
+      }
+    } catch (...) {
+      // A fault while stopping leaves nothing that anybody could do.
+    }
+  }
+
+  std::shared_ptr<const Task> task_;
+  std::string name_ = '"' + task_->text() + '"';
+  std::shared_ptr<const PlanConfig> config_;
+  std::shared_ptr<Session> session_;
+  std::optional<Instrumentation> instrumentation_;
+  ReusableSlot state_;
+  std::vector<TaskCommands> children_;
+};
+
+Async<void> run_loop(std::shared_ptr<const Task> task, Receiver<TaskCmd> commands,
+                     std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session) {
+  TaskLoop loop(std::move(task), std::move(config), std::move(session));
+  co_await loop.run(std::move(commands));
+}
+
+}  // namespace
+
+TaskCommands Task::launch(std::shared_ptr<const Task> task, std::shared_ptr<const PlanConfig> config,
+                          std::shared_ptr<Session> session) {
+  Channel<TaskCmd> commands(config->channel_size);
+  spawn(run_loop(std::move(task), std::move(commands.receiver), std::move(config), std::move(session)));
+  return std::move(commands.sender);
+}
+
+Async<void> Task::exec(const TaskCommands& commands, TaskArg arg) {
+  bool sent = co_await commands.send(START(std::move(arg)));
+  if (!sent) fault("the task that is started has ended");
+}
+
+Async<void> Task::async_stop(const TaskCommands& commands) {
+  Channel<TaskOutput> reply(1);
+  bool sent = co_await commands.send(STOP(std::move(reply.sender)));
+  if (!sent) fault("the task that is stopped has ended");
+  for (int second = 1;; second++) {
+    bool answered = co_await reply.receiver.ready_within(std::chrono::seconds(1));
+    if (answered) break;
+    log_line({Level::Debug, STOP_WAITS}, "Waiting for stop response for ", second, " seconds");
+  }
+  std::optional<TaskOutput> answer = co_await reply.receiver.next();
+  if (answer && std::holds_alternative<ERR>(*answer)) throw std::get<ERR>(std::move(*answer)).error;
+}
+
+std::string TaskOutput::debug_text() const {
+  std::string text;
+  if (auto* block = std::get_if<DATABLOCK>(this)) {
+    text = "DATABLOCK(" + std::to_string(block->number) + ", " + block->block.debug_text();
+  } else if (auto* error = std::get_if<ERR>(this)) {
+    text = "ERR(" + error->error.debug_text();
+  } else {
+    text = "PANIC(";
+    wire::debug_string(text, std::get<PANIC>(*this).text);
+  }
+  return text + ")";
+}
+
+}  // namespace engine
+
+void engine::wire::Codec<engine::TaskParams>::write(std::string& out, const TaskParams& params) {
+  out += "{\"exec_params\":";
+  Codec<ParamList>::write(out, params.exec_params);
+  out += ",\"extern_params\":";
+  Codec<ParamList>::write(out, *params.extern_params);
+  out += '}';
+}
+
+void engine::wire::Codec<engine::TaskParams>::debug(std::string& out, const TaskParams& params) {
+  out += "TaskParams { exec_params: ";
+  Codec<ParamList>::debug(out, params.exec_params);
+  out += ", extern_params: ";
+  Codec<ParamList>::debug(out, *params.extern_params);
+  out += " }";
+}
