@@ -28,8 +28,9 @@ class Bench {
     print(name, median(our_times), median(rival_times));
   }
 
-  static void print(std::string_view name, double ours, double rival) {
-    std::printf("%-52.*s %12.2f ns %12.2f ns %8.2f\n", int(name.size()), name.data(), ours, rival, ours / rival);
+  static void print(std::string_view name, double ours, double rival, const char* unit = "ns") {
+    std::printf("%-52.*s %12.2f %s %12.2f %s %8.2f\n", int(name.size()), name.data(), ours, unit, rival, unit,
+                ours / rival);
     std::fflush(stdout);
   }
 
