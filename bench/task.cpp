@@ -172,7 +172,7 @@ int main(int argc, char** argv) {
   Bench bench(argc, argv);
   for (int pairs : {1, 8, 32})
     bench.compare(
-        "task/channel, " + std::to_string(pairs) + " pairs, an item", pairs * items, [=] { ours_channel(pairs); },
+        "task/item through a channel, pairs: " + std::to_string(pairs), pairs * items, [=] { ours_channel(pairs); },
         [=] { asio_pairs(pairs); });
   auto commands = launch_empty();
   auto rival_commands = launch_asio();

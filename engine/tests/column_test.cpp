@@ -11,6 +11,7 @@
 #include "column/data_block.hpp"
 #include "column/murmur_hash.hpp"
 #include "column/mutable_column.hpp"
+#include "failure.hpp"
 #include "scope.hpp"
 
 using namespace engine;
@@ -77,18 +78,6 @@ void expect_rows(const Column& column, const Rows& rows) {
   size_t nulls = std::count(rows.begin(), rows.end(), std::nullopt);
   EXPECT_EQ(column.null_count(), nulls);
   EXPECT_EQ(bool(column.validity()), nulls > 0);
-}
-
-template <class F>
-std::string failure(F f) {
-  try {
-    f();
-  } catch (const Error& error) {
-    return error.detail();
-  } catch (const Fault& fault) {
-    return std::string("fault: ") + fault.what();
-  }
-  return "none";
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "column/column_io.hpp"
 #include "column/mutable_column.hpp"
 #include "datadir.hpp"
+#include "failure.hpp"
 #include "plan/node.hpp"
 #include "runtime.hpp"
 
@@ -65,18 +66,6 @@ uint64_t spawn_task(Task task, PlanConfig config = {}) {
                             SessionManger::get_instance().create_session());
 }
 
-template <class F>
-std::string detail_of_error(F f) {
-  try {
-    f();
-  } catch (const Error& error) {
-    return error.detail();
-  } catch (const Fault& fault) {
-    return std::string("fault: ") + fault.what();
-  }
-  return "no error";
-}
-
 }  // namespace
 
 TEST(Task, ATimeOutLosesNothing) {
@@ -103,7 +92,7 @@ TEST(Task, ATimeOutLosesNothing) {
   EXPECT_GE(timeouts, 3);
   EXPECT_FALSE(runtime.task_next(id, 0));
   runtime.task_end(id);
-  EXPECT_EQ(detail_of_error([&] { runtime.task_next(id, 0); }), "invalid task id: " + std::to_string(id));
+  EXPECT_EQ(failure([&] { runtime.task_next(id, 0); }), "invalid task id: " + std::to_string(id));
   runtime.task_end(id);
 }
 
@@ -273,9 +262,9 @@ TEST(Task, TheFirstOfSeveralFailedStopsIsReported) {
   Task root = task(pass_on, failing("root"));
   for (std::string child : {"first", "second"}) root.add(task(pass_on, failing(child)));
   uint64_t id = spawn_task(std::move(root));
-  std::string text = detail_of_error([&] { runtime.task_end(id); });
+  std::string text = failure([&] { runtime.task_end(id); });
   EXPECT_NE(text.find("InternalErr { detail: \"root\", backtrace: BacktraceWrapper("), text.npos) << text;
-  EXPECT_EQ(detail_of_error([&] { runtime.task_exec(id); }).substr(0, 16), "invalid task id:");
+  EXPECT_EQ(failure([&] { runtime.task_exec(id); }).substr(0, 16), "invalid task id:");
 }
 
 TEST(Task, CountsWhatExplainAnalyzeShows) {
@@ -304,7 +293,7 @@ TEST(Task, CountsWhatExplainAnalyzeShows) {
   EXPECT_FALSE(session.get_instrument(2));
   Duration most;
   most.secs = ~uint64_t(0), most.nanos = 999'999'999;
-  EXPECT_EQ(detail_of_error([&] { most += Duration(1ns); }), "fault: overflow when adding durations");
+  EXPECT_EQ(failure([&] { most += Duration(1ns); }), "fault: overflow when adding durations");
 }
 
 TEST(Session, KnowsItsRemoteTasks) {
@@ -315,7 +304,7 @@ TEST(Session, KnowsItsRemoteTasks) {
   EXPECT_NE(session->id, other->id);
   session->add_remote_task("node", 1);
   session->add_remote_task("node", 2);
-  EXPECT_EQ(detail_of_error([&] { session->add_remote_task("node", 2); }),
+  EXPECT_EQ(failure([&] { session->add_remote_task("node", 2); }),
             "fault: Got duplicate taskid, maybe the remote executor service reboot");
   session->remove_remote_task("node", 1);
   session->remove_remote_task("elsewhere", 1);
@@ -325,23 +314,11 @@ TEST(Session, KnowsItsRemoteTasks) {
   EXPECT_EQ(manager.live_sessions().size(), live - 1);
 }
 
-struct MemorySource : ByteSource {
-  std::span<const uint8_t> rest;
-  MemorySource(std::span<const uint8_t> bytes) : rest(bytes) {}
-  bool read(void* bytes, size_t count) override {
-    if (count > rest.size()) return false;
-    memcpy(bytes, rest.data(), count);
-    rest = rest.subspan(count);
-    return true;
-  }
-  std::optional<size_t> left() const override { return rest.size(); }
-};
-
 TEST(TaskOutput, ReadsWhatRemoteExecutorsSend) {
   std::string length3("\0\0\0\0\0\0\0\3", 8), longest(8, '\xFF'), block("\0\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 17);
   std::string error = "{\"Panic\":{\"message\":\"m\"}}\n", error_length("\0\0\0\0\0\0\0\x1A", 8);
   auto read = [](std::string body) {
-    return detail_of_error([&] {
+    return failure([&] {
       MemorySource in({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
       throw Error::panic(TaskOutput::generic_read(in).debug_text());
     });
