@@ -1,5 +1,6 @@
 #include "scalar/function_register.hpp"
 
+#include "log.hpp"
 #include "scalar/aggref.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/coalesce.hpp"
@@ -29,7 +30,9 @@ const ScalarConstructor* lookup_scalar_func(std::string_view signature) {
     register_string_comparisons(operators);
     return operators;
   }());
-  return operators.find(signature);  // TODO(log): 'Got unsupported function "SIGNATURE" ' at level Info on a miss
+  const ScalarConstructor* found = operators.find(signature);
+  if (!found) log_line(Level::Info, "Got unsupported function \"", signature, "\" ");
+  return found;
 }
 
 const ScalarConstructor* lookup_cast_func(std::string_view signature) {
