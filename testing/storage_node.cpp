@@ -1,0 +1,110 @@
+#include "testing/storage_node.hpp"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <mysql.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sstream>
+#include <stdexcept>
+
+namespace {
+
+// A shell keeps the server. It waits for the end of its input, which comes when we let go of the pipe or die, and then
+// clears everything away. Should the shell itself be killed, the kernel ends the server.
+// The server takes over a socket that already listens: no other process can snatch the port, and who connects early
+// waits instead of failing.
+constexpr char keeper_script[] = R"sh(
+  folder=$1
+  cp -r "$2" "$folder/data"
+  sh -c 'LISTEN_PID=$$ LISTEN_FDS=1 exec setpriv --pdeathsig KILL mariadbd "$@"' server --no-defaults \
+    --user="$(id -un)" --datadir="$folder/data" --socket="$folder/socket" --init-file="$folder/init.sql" \
+    --skip-name-resolve --max-connections=1000 --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
+    --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=0 --innodb-doublewrite=0 &
+  exec 3>&-
+  read -r end
+  kill -KILL $!
+  wait
+  rm -rf "$folder"
+)sh";
+
+void check(bool ok, const char* what) {
+  if (!ok) throw std::system_error(errno, std::generic_category(), what);
+}
+
+/// A socket that listens on a free port of the loopback interface.
+int listen_on_free_port(uint16_t& port) {
+  int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  auto* any_address = reinterpret_cast<sockaddr*>(&address);
+  check(bind(listener, any_address, size) == 0, "bind");
+  check(listen(listener, 1000) == 0, "listen");
+  check(getsockname(listener, any_address, &size) == 0, "getsockname");
+  port = ntohs(address.sin_port);
+  return listener;
+}
+
+}  // namespace
+
+StorageNode::StorageNode() {
+  folder_ = std::filesystem::temp_directory_path() / "storage-node-XXXXXX";
+  check(mkdtemp(folder_.data()), "mkdtemp");
+  std::ofstream(folder_ + "/init.sql") << "CREATE USER '" << user << "'@'%' IDENTIFIED BY '" << password << "';\n"
+                                       << "GRANT ALL ON *.* TO '" << user << "'@'%';\n";
+
+  int listener = listen_on_free_port(port_), pipe_ends[2];
+  check(pipe2(pipe_ends, O_CLOEXEC) == 0, "pipe");
+  lifeline_ = pipe_ends[1];
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_adddup2(&actions, pipe_ends[0], 0);
+  posix_spawn_file_actions_addopen(&actions, 1, (folder_ + "/log").c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600);
+  posix_spawn_file_actions_adddup2(&actions, 1, 2);
+  posix_spawn_file_actions_adddup2(&actions, listener, 3);
+  const char* arguments[] = {"sh", "-c", keeper_script, "storage-node", folder_.c_str(), EMPTY_STORAGE_NODE, nullptr};
+  errno = posix_spawn(&keeper_, "/bin/sh", &actions, nullptr, const_cast<char**>(arguments), environ);
+  check(errno == 0, "posix_spawn");
+  posix_spawn_file_actions_destroy(&actions);
+  close(pipe_ends[0]);
+  close(listener);
+}
+
+StorageNode::~StorageNode() {
+  close(lifeline_);
+  waitpid(keeper_, nullptr, 0);
+}
+
+void StorageNode::run(const std::string& statements) const {
+  std::unique_ptr<MYSQL, decltype(&mysql_close)> connection(mysql_init(nullptr), mysql_close);
+  MYSQL* client = connection.get();
+  auto check = [&](bool ok) {
+    if (!ok) throw std::runtime_error(mysql_error(client));
+  };
+  mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  if (!mysql_real_connect(client, host.c_str(), user.c_str(), password.c_str(), nullptr, port_, nullptr,
+                          CLIENT_MULTI_STATEMENTS)) {
+    std::stringstream log;
+    log << mysql_error(client) << ". The server says:\n" << std::ifstream(folder_ + "/log").rdbuf();
+    throw std::runtime_error(log.str());
+  }
+  check(mysql_real_query(client, statements.data(), statements.size()) == 0);
+  for (int next = 0; next == 0;) {
+    if (MYSQL_RES* rows = mysql_store_result(client)) mysql_free_result(rows);
+    next = mysql_next_result(client);
+    check(next <= 0);
+  }
+}
+
+std::string StorageNode::url() const {
+  return "mysql://engine:p%40ss%3Aw%2Frd%25%3F@" + host + ":" + std::to_string(port_) + "//";
+}
