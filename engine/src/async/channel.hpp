@@ -78,6 +78,12 @@ class Sender {
     return Sent::Yes;
   }
 
+  /// Whether the receiver has gone.
+  bool closed() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->closed;
+  }
+
  private:
   friend Channel<T>;
   explicit Sender(std::shared_ptr<ChannelState<T>> state) : state_(std::move(state)) {

@@ -3,17 +3,10 @@
 #include "error.hpp"
 
 namespace engine {
-namespace {
 
 // Sums and products wrap around, which only unsigned numbers may do.
-constexpr int32_t wrap(uint32_t v) { return int32_t(v); }
-constexpr int64_t wrap(uint64_t v) { return int64_t(v); }
-
-struct CalendarDay {
-  int32_t year;
-  int32_t month;  // 1 to 12; 0 is December of the year before
-  int32_t day;
-};
+static constexpr int32_t wrap(uint32_t v) { return int32_t(v); }
+static constexpr int64_t wrap(uint64_t v) { return int64_t(v); }
 
 // Years begin in March here, so that a leap day is the last day of its year; 7834 / 256 is the mean length of the
 // months from March to January.
@@ -39,6 +32,20 @@ int32_t join_day(CalendarDay date) {
               uint32_t(7834 * month / 256) + uint32_t(date.day) - 2'451'545);
 }
 
+DayTime split_timestamp(int64_t timestamp) {
+  // Known to callers under this module's name.
+  if (timestamp < first_timestamp) throw Fault("Timestamp out of range.", {"engine/src/typ/temporal/utils", 0, 0});
+  int64_t day = timestamp / microseconds_per_day;
+  int64_t time_of_day = timestamp % microseconds_per_day;
+  if (time_of_day < 0) {
+    day--;
+    time_of_day += microseconds_per_day;
+  }
+  return {int32_t(day), time_of_day};
+}
+
+namespace {
+
 int32_t shift_months(int32_t days_since_2000, uint32_t months) {
   CalendarDay date = split_day(days_since_2000);
   int32_t month = wrap(uint32_t(date.month) + months);
@@ -61,15 +68,8 @@ int64_t add(int32_t day, int64_t time_of_day, const Interval& interval, int sign
 
 int64_t add(int64_t timestamp, const Interval& interval, int sign) {
   if (timestamp == std::numeric_limits<int64_t>::max()) return timestamp;
-  // Known to callers under this module's name.
-  if (timestamp < first_timestamp) throw Fault("Timestamp out of range.", {"engine/src/typ/temporal/utils", 0, 0});
-  int64_t day = timestamp / microseconds_per_day;
-  int64_t time_of_day = timestamp % microseconds_per_day;
-  if (time_of_day < 0) {
-    day--;
-    time_of_day += microseconds_per_day;
-  }
-  return add(int32_t(day), time_of_day, interval, sign);
+  DayTime moment = split_timestamp(timestamp);
+  return add(moment.days_since_2000, moment.time_of_day, interval, sign);
 }
 
 }  // namespace

@@ -68,6 +68,21 @@ constexpr Timestamp date_to_timestamp(Date date) {
 /// fault "Timestamp out of range.".
 constexpr int64_t first_timestamp = -2'451'545 * microseconds_per_day;
 
+/// A day in the Gregorian calendar. Month 0 is December of the year before.
+struct CalendarDay {
+  int32_t year, month, day;
+};
+CalendarDay split_day(int32_t days_since_2000);
+int32_t join_day(CalendarDay date);
+
+/// A moment as a day and the microseconds since its midnight.
+struct DayTime {
+  int32_t days_since_2000;
+  int64_t time_of_day;
+};
+/// Faults before `first_timestamp`.
+DayTime split_timestamp(int64_t timestamp);
+
 /// Adds the interval's months, then its days, then its time, or takes them away where `sign` is -1. The day of the
 /// month stays and may run over: a month after January 31 is March 3, or March 2 in a leap year.
 /// Infinity stays infinite, overflow wraps.
