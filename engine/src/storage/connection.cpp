@@ -1,0 +1,193 @@
+#include "storage/connection.hpp"
+
+#include <errmsg.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <charconv>
+#include <mutex>
+#include <unordered_map>
+
+#include "async/socket.hpp"
+#include "error.hpp"
+#include "storage/url.hpp"
+
+namespace engine {
+
+using namespace std::chrono_literals;
+
+/// Connections that nobody uses at the moment, by URL.
+struct StorageConnection::Pool {
+  static constexpr size_t most_idle = 64;  // per URL; surplus ones are closed
+
+  std::mutex mutex;
+  std::unordered_map<std::string, std::vector<std::unique_ptr<Link>>> idle;
+
+  static Pool& instance() {
+    static Pool& pool = *new Pool;  // never destroyed: workers use it until the process is gone
+    return pool;
+  }
+
+  std::unique_ptr<Link> take(const std::string& url) {
+    std::lock_guard lock(mutex);
+    auto& links = idle[url];
+    if (links.empty()) return nullptr;
+    auto link = std::move(links.back());
+    links.pop_back();
+    return link;
+  }
+
+  void put(const std::string& url, std::unique_ptr<Link>& link) {
+    std::lock_guard lock(mutex);
+    auto& links = idle[url];
+    if (links.size() < most_idle) links.push_back(std::move(link));
+  }
+};
+
+StorageConnection::Link::Link() {
+  static const int library = mysql_server_init(0, nullptr, nullptr);  // once, however many threads come first
+  client = library == 0 ? mysql_init(nullptr) : nullptr;
+  if (!client) fault("the client library of the storage nodes doesn't start");
+  unsigned seconds = 10, no = 0;
+  mysql_options(client, MYSQL_OPT_NONBLOCK, nullptr);
+  mysql_options(client, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+  mysql_options(client, MYSQL_OPT_LOCAL_INFILE, &no);  // a node has no business with our files
+  mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+}
+
+StorageConnection::Link::~Link() {
+  mysql_close(client);  // first: closing the statement would read all that it has left
+  if (statement) mysql_stmt_close(statement);
+}
+
+/// A node never speaks first. If there is something to read, it is a farewell.
+bool StorageConnection::Link::alive() const {
+  char byte;
+  return recv(mysql_get_socket(client), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
+}
+
+StorageConnection::StorageConnection(std::string url, std::function<bool()> unwanted)
+    : url_(std::move(url)), unwanted_(std::move(unwanted)) {}
+
+StorageConnection::~StorageConnection() {
+  if (link_ && link_->idle) Pool::instance().put(url_, link_);
+}
+
+Async<StorageConnection> StorageConnection::open(std::string url, std::function<bool()> unwanted) {
+  StorageConnection connection(std::move(url), std::move(unwanted));
+  do {
+    connection.link_ = Pool::instance().take(connection.url_);
+  } while (connection.link_ && !connection.link_->alive());
+  if (!connection.link_) co_await connection.connect();
+  co_return connection;
+}
+
+/// Runs a function of the client library in its interruptible form: each half says what it waits for.
+template <class Result, class Target, class... Args>
+Async<Result> StorageConnection::call(int (*start)(Result*, Target*, Args...), int (*resume)(Result*, Target*, int),
+                                      Target* target, std::type_identity_t<Args>... args) {
+  Result result;
+  int waits_for = start(&result, target, args...);
+  while (waits_for) waits_for = resume(&result, target, co_await ready(waits_for));
+  co_return result;
+}
+
+Async<int> StorageConnection::ready(int events) {
+  using Clock = std::chrono::steady_clock;
+  auto end = Clock::time_point::max();
+  if (events & MYSQL_WAIT_TIMEOUT)
+    end = Clock::now() + std::chrono::milliseconds(mysql_get_timeout_value_ms(link_->client));
+  short polled = 0;
+  if (events & MYSQL_WAIT_READ) polled |= POLLIN;
+  if (events & MYSQL_WAIT_WRITE) polled |= POLLOUT;
+  if (events & MYSQL_WAIT_EXCEPT) polled |= POLLPRI;
+  for (;;) {
+    bool ready = co_await socket_ready(mysql_get_socket(link_->client), polled, 50ms);
+    if (ready) co_return events & ~MYSQL_WAIT_TIMEOUT;
+    check_wanted();
+    if (Clock::now() >= end) co_return MYSQL_WAIT_TIMEOUT;
+  }
+}
+
+void StorageConnection::check_wanted() const {
+  if (unwanted_ && unwanted_()) throw Error::internal("nobody wants the rows of the storage node any more");
+}
+
+void StorageConnection::fail() const {
+  bool of_statement = link_->statement && mysql_stmt_errno(link_->statement);
+  unsigned number = of_statement ? mysql_stmt_errno(link_->statement) : mysql_errno(link_->client);
+  std::string state = of_statement ? mysql_stmt_sqlstate(link_->statement) : mysql_sqlstate(link_->client);
+  std::string text = of_statement ? mysql_stmt_error(link_->statement) : mysql_error(link_->client);
+  StorageUrl url(url_);
+  throw Error::internal("ERROR " + std::to_string(number) + " (" + state + ") from storage node " + url.host + ":" +
+                        std::to_string(url.port) + ": " + text);
+}
+
+Async<void> StorageConnection::connect() {
+  StorageUrl url(url_);
+  link_ = std::make_unique<Link>();
+  MYSQL* connected = co_await call(mysql_real_connect_start, mysql_real_connect_cont, link_->client, url.host.c_str(),
+                                   url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
+  if (!connected) fail();
+  link_->idle = true;
+}
+
+Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_BIND> values) {
+  Link& link = *link_;
+  link.idle = false;
+  if (!link.statement) link.statement = mysql_stmt_init(link.client);
+  if (link.sql != sql) {  // a rescan runs the same statement again
+    int failed =
+        co_await call(mysql_stmt_prepare_start, mysql_stmt_prepare_cont, link.statement, sql.data(), sql.size());
+    if (failed) fail();
+    link.sql = sql;
+  }
+  size_t placeholders = mysql_stmt_param_count(link.statement);
+  if (placeholders != values.size())
+    throw Error::internal(std::to_string(values.size()) + " values for " + std::to_string(placeholders) +
+                          " placeholders in a statement");
+  if (placeholders > 0 && mysql_stmt_bind_param(link.statement, values.data())) fail();
+  int failed = co_await call(mysql_stmt_execute_start, mysql_stmt_execute_cont, link.statement);
+  if (failed && mysql_stmt_errno(link.statement) == CR_NEW_STMT_METADATA) {
+    // The table has got more columns since the statement was prepared. The client library has no way on from here.
+    co_await connect();
+    co_return co_await execute(sql, values);
+  }
+  if (failed) fail();
+  if (fields().empty()) result_ended();
+}
+
+std::span<const MYSQL_FIELD> StorageConnection::fields() const {
+  return {mariadb_stmt_fetch_fields(link_->statement), mysql_stmt_field_count(link_->statement)};
+}
+
+void StorageConnection::bind(std::span<MYSQL_BIND> buffers) {
+  if (buffers.size() != fields().size()) fault("buffers for another number of fields");
+  if (!buffers.empty() && mysql_stmt_bind_result(link_->statement, buffers.data())) fail();
+}
+
+void StorageConnection::read_field(size_t field, MYSQL_BIND& buffer) {
+  if (mysql_stmt_fetch_column(link_->statement, &buffer, unsigned(field), 0)) fail();
+}
+
+/// A called procedure may have more results, which nobody reads.
+void StorageConnection::result_ended() { link_->idle = !mysql_more_results(link_->client); }
+
+Async<int32_t> StorageConnection::query_number(const std::string& sql) {
+  MYSQL* client = link_->client;
+  link_->idle = false;
+  int failed = co_await call(mysql_real_query_start, mysql_real_query_cont, client, sql.data(), sql.size());
+  if (failed) fail();
+  std::unique_ptr<MYSQL_RES, decltype(&mysql_free_result)> result(
+      co_await call(mysql_store_result_start, mysql_store_result_cont, client), mysql_free_result);
+  if (!result) fail();
+  result_ended();
+  int32_t number;
+  MYSQL_ROW row = mysql_fetch_row(result.get());
+  std::string_view text = row && row[0] ? row[0] : "";
+  if (std::from_chars(text.begin(), text.end(), number).ec != std::errc())
+    throw Error::internal("\"" + sql + "\" gives no number");
+  co_return number;
+}
+
+}  // namespace engine

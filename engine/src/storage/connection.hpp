@@ -1,0 +1,81 @@
+#pragma once
+// The client of the storage nodes. While a node takes its time, other coroutines use the thread.
+
+#include <mysql.h>
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "async/async.hpp"
+
+namespace engine {
+
+/// A connection from the pool of its URL. It returns there with the end of this object, unless something failed or
+/// rows are left unread: then it is closed.
+class StorageConnection {
+ public:
+  /// Whoever waits or reads for long asks `unwanted` now and then, and fails once it says yes.
+  static Async<StorageConnection> open(std::string url, std::function<bool()> unwanted = {});
+  StorageConnection(StorageConnection&&) = default;
+  ~StorageConnection();
+
+  /// Runs a statement with a value for each of its placeholders. The rows of its result must then be read.
+  Async<void> execute(const std::string& sql, std::span<MYSQL_BIND> values);
+  /// The columns of the result; none if the statement has no result.
+  std::span<const MYSQL_FIELD> fields() const;
+  /// Says where the fields of a row are written to.
+  void bind(std::span<MYSQL_BIND> buffers);
+  /// Reads one row after the other and calls `take_row` for each, until that gives false or the result ends.
+  template <class TakeRow>
+  Async<void> read_rows(TakeRow take_row);
+  /// Reads a field of the current row again.
+  void read_field(size_t field, MYSQL_BIND& buffer);
+
+  /// The first field of the first row that a query yields.
+  Async<int32_t> query_number(const std::string& sql);
+
+ private:
+  struct Link {
+    MYSQL* client;
+    MYSQL_STMT* statement = nullptr;
+    std::string sql;    // that the statement was prepared from
+    bool idle = false;  // nothing is left to be read
+    Link();
+    ~Link();
+    bool alive() const;
+  };
+
+  struct Pool;
+
+  StorageConnection(std::string url, std::function<bool()> unwanted);
+
+  Async<void> connect();
+  Async<int> ready(int events);
+  template <class Result, class Target, class... Args>
+  Async<Result> call(int (*start)(Result*, Target*, Args...), int (*resume)(Result*, Target*, int), Target* target,
+                     std::type_identity_t<Args>... args);
+  void check_wanted() const;
+  void result_ended();
+  [[noreturn]] void fail() const;
+
+  std::string url_;
+  std::function<bool()> unwanted_;
+  std::unique_ptr<Link> link_;
+};
+
+template <class TakeRow>
+Async<void> StorageConnection::read_rows(TakeRow take_row) {
+  check_wanted();
+  if (fields().empty()) co_return;
+  do {
+    int result;
+    int waits_for = mysql_stmt_fetch_start(&result, link_->statement);
+    while (waits_for) waits_for = mysql_stmt_fetch_cont(&result, link_->statement, co_await ready(waits_for));
+    if (result == MYSQL_NO_DATA) co_return result_ended();
+    if (result != 0 && result != MYSQL_DATA_TRUNCATED) fail();
+  } while (take_row());
+}
+
+}  // namespace engine

@@ -1,0 +1,67 @@
+#include "storage/statement_values.hpp"
+
+#include "error.hpp"
+#include "typ/decimal.hpp"
+
+namespace engine {
+
+static MYSQL_TIME time_of_day(int64_t microseconds) {
+  MYSQL_TIME time{};
+  time.hour = unsigned(microseconds / 3'600'000'000);
+  time.minute = unsigned(microseconds / 60'000'000 % 60);
+  time.second = unsigned(microseconds / 1'000'000 % 60);
+  time.second_part = microseconds % 1'000'000;
+  return time;
+}
+
+static MYSQL_TIME date_time(DayTime moment) {
+  CalendarDay date = split_day(moment.days_since_2000);
+  MYSQL_TIME time = time_of_day(moment.time_of_day);
+  time.year = date.year;
+  time.month = date.month;
+  time.day = date.day;
+  return time;
+}
+
+/// How the client library calls the types, in their order.
+static constexpr enum_field_types client_types[] = {
+    MYSQL_TYPE_TINY,     MYSQL_TYPE_SHORT,      MYSQL_TYPE_LONG,     MYSQL_TYPE_LONGLONG, MYSQL_TYPE_FLOAT,
+    MYSQL_TYPE_DOUBLE,   MYSQL_TYPE_NEWDECIMAL, MYSQL_TYPE_DATETIME, MYSQL_TYPE_TIME,     MYSQL_TYPE_DATETIME,
+    MYSQL_TYPE_DATETIME, MYSQL_TYPE_NULL,       MYSQL_TYPE_STRING};
+
+StatementValues::StatementValues(std::vector<std::optional<MatValue>> values)
+    : values_(std::move(values)), times_(values_.size()), buffers_(values_.size()) {
+  for (size_t i = 0; i < values_.size(); i++) {
+    MYSQL_BIND& buffer = buffers_[i];
+    buffer.buffer_type = MYSQL_TYPE_NULL;
+    if (!values_[i]) continue;
+    auto& [type, payload] = *values_[i];
+    buffer.buffer_type = client_types[size_t(type)];
+    buffer.buffer = &times_[i];
+    switch (type) {
+      case ColumnType::DATE:
+        times_[i] = date_time({std::get<int32_t>(payload), 0});
+        break;
+      case ColumnType::TIME:
+        times_[i] = time_of_day(std::get<int64_t>(payload));
+        break;
+      case ColumnType::TIMESTAMP:
+      case ColumnType::TIMESTAMPTZ:
+        times_[i] = date_time(split_timestamp(std::get<int64_t>(payload)));
+        break;
+      case ColumnType::INTERVAL:
+        throw Error::internal("not implemented: Convert interval to mysql type");
+      case ColumnType::DECIMAL:
+        payload = Decimal::from_binary(std::get<std::string>(payload)).to_char_vec();
+        [[fallthrough]];
+      case ColumnType::BINARY:
+        buffer.buffer = std::get<std::string>(payload).data();
+        buffer.buffer_length = std::get<std::string>(payload).size();
+        break;
+      default:
+        buffer.buffer = std::visit([](auto& number) -> void* { return &number; }, payload);
+    }
+  }
+}
+
+}  // namespace engine
