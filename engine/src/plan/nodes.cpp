@@ -1,8 +1,12 @@
-#include "task.hpp"
+#include "plan/project.hpp"
+#include "plan/scan.hpp"
 
 namespace engine {
 
 /// Every kind of plan node that can travel.
-void PlanNode::wire_register(wire::Registry<PlanNode>&) {}
+void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
+  types.add<Projection>();
+  types.add<RemoteScan>();
+}
 
 }  // namespace engine

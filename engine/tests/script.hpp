@@ -1,0 +1,89 @@
+#pragma once
+// What tests of tasks and plan nodes are written with.
+
+#include "column/mutable_column.hpp"
+#include "plan/node.hpp"
+#include "runtime.hpp"
+
+namespace engine {
+
+/// A node that runs what a test says.
+struct Script final : Node<Script> {
+  using Run = std::function<Async<void>(PlanExecuteContext&)>;
+
+  std::string note;  // travels with the plan
+  Run on_execute;
+  std::function<Async<void>()> on_stop;
+  WIRE(Script, note)
+
+  Async<void> execute(PlanExecuteContext& ctx) const override { return on_execute(ctx); }
+  Async<void> stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
+                   ReusableSlot& state) const override {
+    return on_stop ? on_stop() : PlanNode::stop(config, session, state);
+  }
+};
+
+inline Task task(std::unique_ptr<PlanNode> plan) {
+  Task task;
+  task.task_id = 7;
+  task.name = "script";
+  task.plan = std::move(plan);
+  task.resultattrs = std::make_shared<std::vector<ColumnType>>();
+  return task;
+}
+
+inline Task task(Script::Run execute, std::function<Async<void>()> stop = {}) {
+  auto node = std::make_unique<Script>();
+  node->on_execute = std::move(execute);
+  node->on_stop = std::move(stop);
+  return task(std::move(node));
+}
+
+/// What a node does that changes nothing: sends what its children send, one child after the other.
+inline Async<void> pass_on(PlanExecuteContext& ctx) {
+  std::vector<Input> inputs;
+  for (size_t i = 0; i < ctx.children.size(); i++)
+    inputs.push_back(co_await start_child(ctx, {.child = i, .row_limit = ctx.row_limit}));
+  for (Input& input : inputs)
+    while (auto block = co_await next_block(ctx, input)) co_await send(ctx, *block);
+}
+
+inline uint64_t spawn_task(Task task, PlanConfig config = {}) {
+  return EngineRT::get_instance().spawn_task(std::move(task), std::make_shared<PlanConfig>(config),
+                                             SessionManger::get_instance().create_session());
+}
+
+/// Everything that a plan sends. What fails in it is thrown.
+inline std::vector<DataBlock> run_task(Task task) {
+  EngineRT& runtime = EngineRT::get_instance();
+  uint64_t id = spawn_task(std::move(task));
+  std::vector<DataBlock> blocks;
+  std::optional<Error> failure;
+  while (auto output = runtime.task_next(id, 0)) {
+    if (auto* block = std::get_if<DATABLOCK>(&*output)) blocks.push_back(std::move(block->block));
+    if (auto* error = std::get_if<ERR>(&*output)) failure = std::move(error->error);
+    if (auto* panic = std::get_if<PANIC>(&*output)) failure = Error::panic(std::move(panic->text));
+  }
+  runtime.task_end(id);
+  if (failure) throw *failure;
+  return blocks;
+}
+
+/// A block of one INT4 column.
+inline DataBlock int4_block(std::initializer_list<int32_t> values) {
+  MutableColumn column(ColumnType::INT4);
+  for (int32_t value : values) column.push(value);
+  return DataBlock::from_columns({column.task_as_column()});
+}
+
+/// The first column of all blocks, which must be of a 32-bit type.
+inline std::vector<int32_t> numbers(const std::vector<DataBlock>& blocks) {
+  std::vector<int32_t> all;
+  for (const DataBlock& block : blocks) {
+    auto rows = block.column(0).typed_array<int32_t>();
+    all.insert(all.end(), rows.begin(), rows.end());
+  }
+  return all;
+}
+
+}  // namespace engine
