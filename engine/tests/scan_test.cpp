@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "failure.hpp"
 #include "plan/project.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/param.hpp"
@@ -59,12 +60,7 @@ EngineRT& runtime = EngineRT::get_instance();
 std::vector<DataBlock> run(const Scan& scan) { return run_task(scan.task()); }
 
 std::string error_of(const Scan& scan) {
-  try {
-    run(scan);
-  } catch (const Error& error) {
-    return error.detail();
-  }
-  return "no error";
+  return failure([&] { run(scan); });
 }
 
 std::string text(const std::optional<Value>& value) {
@@ -398,4 +394,27 @@ TEST(Projection, FiltersAndProjectsItsInput) {
     EXPECT_EQ(seen, c.expected);
     EXPECT_EQ(limit.has_value(), !c.quals);
   }
+}
+
+TEST(Projection, DropsWhatArrivesAfterTheCancel) {
+  const DataBlock block = int4_block({1});
+  int received = 0;
+  Task projection = task(std::make_unique<Projection>());
+  projection.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
+    co_await send(ctx, block);
+    while (!ctx.session->canceled()) co_await sleep_for(1ms);
+    co_await send(ctx, block);
+  }));
+  Task root = task([&](PlanExecuteContext& ctx) -> Async<void> {
+    Input input = co_await start_child(ctx);
+    while (auto item = co_await input.next()) {
+      EXPECT_EQ(block_of(std::move(*item)).block.num_rows(), 1u);
+      received++;
+      co_await sleep_for(10ms);  // the projection waits for the next block by now
+      ctx.session->cancel();
+    }
+  });
+  root.add(std::move(projection));
+  run_task(std::move(root));
+  EXPECT_EQ(received, 1);
 }

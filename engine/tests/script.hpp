@@ -58,14 +58,14 @@ inline std::vector<DataBlock> run_task(Task task) {
   EngineRT& runtime = EngineRT::get_instance();
   uint64_t id = spawn_task(std::move(task));
   std::vector<DataBlock> blocks;
-  std::optional<Error> failure;
-  while (auto output = runtime.task_next(id, 0)) {
-    if (auto* block = std::get_if<DATABLOCK>(&*output)) blocks.push_back(std::move(block->block));
-    if (auto* error = std::get_if<ERR>(&*output)) failure = std::move(error->error);
-    if (auto* panic = std::get_if<PANIC>(&*output)) failure = Error::panic(std::move(panic->text));
+  std::exception_ptr failure;
+  try {
+    while (auto output = runtime.task_next(id, 0)) blocks.push_back(block_of(std::move(*output)).block);
+  } catch (...) {
+    failure = std::current_exception();
   }
   runtime.task_end(id);
-  if (failure) throw *failure;
+  if (failure) std::rethrow_exception(failure);
   return blocks;
 }
 

@@ -4,11 +4,9 @@
 
 #include "async/barrier.hpp"
 #include "column/column_io.hpp"
-#include "column/mutable_column.hpp"
 #include "datadir.hpp"
 #include "failure.hpp"
-#include "plan/node.hpp"
-#include "runtime.hpp"
+#include "script.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -24,47 +22,11 @@ DataBlock rows(int32_t value, size_t count = 1) {
 }
 int32_t value_of(const DataBlock& block) { return block.column(0).typed_array<int32_t>()[0]; }
 
-/// A node that runs what a test says.
-struct Script final : Node<Script> {
-  std::string note;  // travels with the plan
-  std::function<Async<void>(PlanExecuteContext&)> on_execute;
-  std::function<Async<void>()> on_stop;
-  WIRE(Script, note)
-
-  Async<void> execute(PlanExecuteContext& ctx) const override { return on_execute(ctx); }
-  Async<void> stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
-                   ReusableSlot& state) const override {
-    return on_stop ? on_stop() : PlanNode::stop(config, session, state);
-  }
-};
-
-Task task(std::function<Async<void>(PlanExecuteContext&)> execute, std::function<Async<void>()> stop = {}) {
-  auto node = std::make_unique<Script>();
-  node->on_execute = std::move(execute);
-  node->on_stop = std::move(stop);
-  Task task;
-  task.task_id = 7;
-  task.name = "script";
-  task.plan = std::move(node);
-  task.resultattrs = std::make_shared<std::vector<ColumnType>>();
-  return task;
-}
-
 Async<void> count_forever(PlanExecuteContext& ctx) {
   for (int32_t i = 0;; i++) co_await send(ctx, rows(i));
 }
 
-Async<void> pass_on(PlanExecuteContext& ctx) {
-  Input input = co_await start_child(ctx);
-  while (auto block = co_await next_block(ctx, input)) co_await send(ctx, *block);
-}
-
 EngineRT& runtime = EngineRT::get_instance();
-
-uint64_t spawn_task(Task task, PlanConfig config = {}) {
-  return runtime.spawn_task(std::move(task), std::make_shared<PlanConfig>(config),
-                            SessionManger::get_instance().create_session());
-}
 
 }  // namespace
 

@@ -11,12 +11,12 @@ Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run) {
 }
 
 Async<std::optional<DataBlock>> next_block(PlanExecuteContext& ctx, Input& input, std::source_location where) {
+  std::optional<TaskOutput> item = co_await input.next();
+  if (!item) co_return std::nullopt;
   if (ctx.session->canceled()) {
     log_line({Level::Info, where}, "Session is marked canceled, break loop..");
     co_return std::nullopt;
   }
-  std::optional<TaskOutput> item = co_await input.next();
-  if (!item) co_return std::nullopt;
   co_return block_of(std::move(*item)).block;
 }
 
