@@ -1,0 +1,34 @@
+#include "cshim/shard.h"
+
+#include "cshim/variables.h"
+
+// The client library's header declares lists of its own.
+extern "C" unsigned long mysql_thread_id(struct st_mysql* connection);
+
+/// Names and passwords may hold what ends them in a URL.
+static char* percent_encoded(const char* text) {
+  StringInfoData encoded;
+  initStringInfo(&encoded);
+  for (const char* c = text; *c; c++) {
+    bool plain = (*c >= '0' && *c <= '9') || (*c >= 'A' && *c <= 'Z') || (*c >= 'a' && *c <= 'z') || strchr("-._~", *c);
+    appendStringInfo(&encoded, plain ? "%c" : "%%%02X", static_cast<uint8>(*c));
+  }
+  return encoded.data;
+}
+
+ShardNode resolve_shard(Oid shard) {
+  if (shard == AnyShard) shard = GetRandomShard();
+  Oid node = GetShardMasterNodeId(shard);
+  Shard_node_t record = {};
+  if (!FindCachedShardNode(shard, node, &record)) elog(ERROR, "storage node %u of shard %u is not known", node, shard);
+  return {shard, node,
+          psprintf("mysql://%s:%s@%s:%d//", percent_encoded(record.user_name), percent_encoded(record.passwd),
+                   record.hostaddr, record.port)};
+}
+
+uint32 get_mysql_snapshot_donor_thread(Oid shard, Oid node) {
+  if (!enable_snapshot_donor) return 0;
+  MyXactFlags &= ~0x20;
+  force_start_transaction(shard, node, true);
+  return static_cast<uint32>(mysql_thread_id(GetAsyncStmtInfoNode(shard, node, true, true)->conn));
+}

@@ -1,0 +1,11 @@
+#pragma once
+// Operators, functions and aggregates by name and argument types, "<(int4,int8)", as the engine knows them. The texts
+// are in the current memory context; they are empty for what the catalogue doesn't have.
+
+#include "host/host.h"
+
+/// With the types of the actual arguments.
+char* operator_signature(const OpExpr* expr);
+/// With the declared types.
+char* func_signature(const FuncExpr* expr);
+char* aggref_signature(const Aggref* expr);

@@ -1,0 +1,43 @@
+#include "src/instr.hpp"
+
+namespace engine {
+
+static void copy_counts(const Instrumentation& counted, ::Instrumentation* shown) {
+  shown->startup = counted.first_tuple.seconds();
+  shown->total = counted.counter.seconds();
+  shown->ntuples = static_cast<double>(counted.ntuples);
+  shown->nloops = static_cast<double>(counted.nloops);
+}
+
+static void fix_custom_node(CustomScanState* node, const Session& session) {
+  PlanState* state = &node->ss.ps;
+  auto counted = session.get_instrument(reinterpret_cast<uint64_t>(node));
+  if (counted && state->instrument) copy_counts(*counted, state->instrument);
+  ListCell* cell;
+  foreach (cell, node->custom_ps) {
+    PlanState* child = static_cast<PlanState*>(lfirst(cell));
+    // The task of a node above a subquery scan does the work of both.
+    if (child->type == T_SubqueryScanState && counted && child->instrument) copy_counts(*counted, child->instrument);
+    fix_instruments(child, session);
+  }
+}
+
+void fix_instruments(PlanState* node, const Session& session) {
+  if (!node) return;
+  switch (node->type) {
+    case T_CustomScanState:
+      return fix_custom_node(reinterpret_cast<CustomScanState*>(node), session);
+    case T_SubqueryScanState:
+      return fix_instruments(reinterpret_cast<SubqueryScanState*>(node)->subplan, session);
+    case T_AppendState: {
+      auto* append = reinterpret_cast<AppendState*>(node);
+      for (int i = 0; i < append->as_nplans; i++) fix_instruments(append->appendplans[i], session);
+      return;
+    }
+    default:
+      fix_instruments(node->lefttree, session);
+      fix_instruments(node->righttree, session);
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,98 @@
+// The exported functions that run tasks.
+
+#include "cshim/variables.h"
+#include "exports.h"
+#include "runtime.hpp"
+#include "src/bind/bind.hpp"
+#include "src/delivery.hpp"
+#include "src/instr.hpp"
+#include "src/sys/guard.hpp"
+
+using namespace engine;
+
+namespace {
+
+std::shared_ptr<const PlanConfig> config_for(const PlanState& node) {
+  auto config = std::make_shared<PlanConfig>();
+  config->instrument = node.instrument != nullptr;
+  config->batch_size = static_cast<uint64_t>(custom_batch_size);
+  config->hashjoin_concurrency = static_cast<uint64_t>(custom_hashjoin_parallelism);
+  config->nestloop_concurrency = static_cast<uint64_t>(custom_nestloop_parallelism);
+  config->aggregation_concurrency = static_cast<uint64_t>(custom_aggregate_parallelism);
+  config->sort_concurrency = static_cast<uint64_t>(custom_sort_parallelism);
+  config->channel_size = static_cast<uint64_t>(channel_size);
+  return config;
+}
+
+/// The values by id, as far as the task reads them. The list reaches its largest id; the others stay absent.
+ParamList wanted_params(const wire::IdSet& ids, const CustomParams& params) {
+  if (!params.paramids || !params.paramvals) fault("parameters without ids or values");
+  ParamList values(*ids.rbegin() + 1);
+  ListCell *id, *value;
+  forboth(id, params.paramids, value, params.paramvals) {
+    if (!ids.contains(static_cast<uint32_t>(lfirst_int(id)))) continue;
+    if (!lfirst(value)) fault("a parameter without a value");
+    auto constant = transform_constant(lfirst_node(Const, value));
+    if (!constant) fault("the engine can't hold the value of parameter " + std::to_string(lfirst_int(id)));
+    values.at(static_cast<size_t>(lfirst_int(id))) = std::move(*constant);
+  }
+  return values;
+}
+
+}  // namespace
+
+uint64 bind_and_spawn_task(CustomScanState* state) {
+  return guarded([&] {
+    Task task = bind_custom_plan(&state->ss.ps, true);
+    auto session = SessionManger::get_instance().create_session();
+    return EngineRT::get_instance().spawn_task(std::move(task), config_for(state->ss.ps), std::move(session));
+  });
+}
+
+void task_set_extern_params(uint64 taskid, const CustomParams* params) {
+  guarded([&] {
+    EngineRT& runtime = EngineRT::get_instance();
+    wire::IdSet ids = params ? runtime.task_extern_paramset(taskid) : wire::IdSet();
+    if (!ids.empty()) runtime.task_set_extern_params(taskid, wanted_params(ids, *params));
+  });
+}
+
+void task_set_params(uint64 taskid, const CustomParams* params) {
+  guarded([&] {
+    EngineRT& runtime = EngineRT::get_instance();
+    wire::IdSet ids = params ? runtime.task_paramset(taskid) : wire::IdSet();
+    if (!ids.empty()) runtime.task_set_params(taskid, wanted_params(ids, *params));
+  });
+}
+
+bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds) {
+  return guarded([&] {
+    if (!context) fault("nobody takes the rows");
+    std::optional<TaskOutput> output;
+    try {
+      output = EngineRT::get_instance().task_next(taskid, wait_seconds);
+    } catch (const Error& error) {
+      if (error.kind() != Error::Kind::TaskTimeoutErr) throw;
+      context->timeout = true;
+      return false;
+    }
+    if (!output) return false;
+    if (auto* failed = std::get_if<ERR>(&*output)) throw failed->error;
+    if (auto* failed = std::get_if<engine::PANIC>(&*output)) throw Error::panic(failed->text);
+    deliver(std::get<DATABLOCK>(*output).block, context);
+    return true;
+  });
+}
+
+void task_exec(uint64 taskid) {
+  guarded([&] { EngineRT::get_instance().task_exec(taskid); });
+}
+
+void task_end(uint64 taskid, PlanState* state) {
+  guarded([&] {
+    if (state && state->instrument)
+      EngineRT::get_instance().task_end(taskid, [=](Session& session) { fix_instruments(state, session); });
+    else
+      EngineRT::get_instance().task_end(taskid);
+  });
+}

@@ -1,0 +1,133 @@
+#include "src/types.hpp"
+
+#include <algorithm>
+
+#include "cshim/datums.h"
+#include "error.hpp"
+#include "src/sys/setjump.hpp"
+#include "typ/decimal.hpp"
+#include "utf8.hpp"
+
+namespace engine {
+
+namespace {
+
+/// A type whose values lie in the datum itself, with the host's way in and out.
+template <ColumnType type, auto read, auto write>
+constexpr HostType by_value(Oid id) {
+  using Row = decltype(read(Datum()));
+  return {id, type,
+          [](Datum datum) {
+            return std::optional(MatValue{type, read(datum)});
+          },
+          [](const Value& value, int32) { return write(std::get<Row>(value.payload)); }};
+}
+
+/// An empty text may have no place in memory; the host wants one.
+std::string_view bytes(const Value& value) {
+  std::string_view text = std::get<std::string_view>(value.payload);
+  return text.data() ? text : "";
+}
+
+// ---- texts ----
+
+std::optional<MatValue> from_text(Datum datum) {
+  if (!datum) fault("a text without a value");
+  const char* characters = host_call([&] { return TextDatumGetCString(datum); });
+  return MatValue{ColumnType::BINARY, std::string(characters)};
+}
+
+Datum make_text(std::string_view text) {
+  return PointerGetDatum(cstring_to_text_with_len(text.data(), static_cast<int>(text.size())));
+}
+
+Datum to_text(const Value& value, int32) { return make_text(bytes(value)); }
+
+/// Only blanks may be cut off.
+Datum to_varchar(const Value& value, int32 typmod) {
+  std::string_view text = bytes(value);
+  int max = typmod - VARHDRSZ;
+  if (max < 1 || text.size() <= static_cast<size_t>(max)) return make_text(text);
+  size_t kept = static_cast<size_t>(pg_mbcharcliplen(text.data(), static_cast<int>(text.size()), max));
+  if (text.find_first_not_of(' ', kept) != text.npos)
+    fault("value too long for type character varying(" + std::to_string(max) + ")");
+  return make_text(text.substr(0, kept));
+}
+
+Datum to_bpchar(const Value& value, int32 typmod) {
+  return build_pg_bpchar(bytes(value).data(), bytes(value).size(), typmod);
+}
+
+std::optional<MatValue> from_name(Datum datum) {
+  if (!datum) fault("a name without a value");
+  const char* name = NameStr(*DatumGetName(datum));
+  size_t length = strnlen(name, NAMEDATALEN);
+  if (length == NAMEDATALEN) fault("a name without an end");
+  return MatValue{ColumnType::BINARY, std::string(name, length)};
+}
+
+Datum to_name(const Value& value, int32) { return build_pg_name(bytes(value).data(), bytes(value).size()); }
+
+// ---- numbers ----
+
+std::optional<MatValue> from_numeric(Datum datum) {
+  const char* text = host_call([&] { return DatumGetCString(DirectFunctionCall1(numeric_out, datum)); });
+  Scope scope;
+  return MatValue{ColumnType::DECIMAL, std::string(Decimal::from_str(text, scope).bytes())};
+}
+
+Datum to_numeric(const Value& value, int32 typmod) {
+  Decimal decimal = Decimal::from_binary(bytes(value));
+  return build_pg_decimal(decimal.sign() < 0, static_cast<int16>(decimal.weight()), decimal.bytes().data() + 4,
+                          static_cast<size_t>(decimal.digit_count()), typmod);
+}
+
+// ---- intervals ----
+
+std::optional<MatValue> from_interval(Datum datum) {
+  if (!datum) fault("an interval without a value");
+  const ::Interval& interval = *DatumGetIntervalP(datum);
+  int64 nanoseconds;
+  if (__builtin_mul_overflow(interval.time, 1000, &nanoseconds)) return std::nullopt;
+  return MatValue{ColumnType::INTERVAL, Interval{interval.month, interval.day, nanoseconds}};
+}
+
+Datum to_interval(const Value& value, int32) {
+  const Interval& interval = std::get<Interval>(value.payload);
+  return build_pg_interval(interval.month, interval.day, interval.ns);
+}
+
+constexpr HostType host_types[] = {
+    by_value<ColumnType::BOOL, DatumGetBool, BoolGetDatum>(BOOLOID),
+    by_value<ColumnType::INT2, DatumGetInt16, Int16GetDatum>(INT2OID),
+    by_value<ColumnType::INT4, DatumGetInt32, Int32GetDatum>(INT4OID),
+    by_value<ColumnType::INT8, DatumGetInt64, Int64GetDatum>(INT8OID),
+    by_value<ColumnType::FLOAT4, DatumGetFloat4, Float4GetDatum>(FLOAT4OID),
+    by_value<ColumnType::FLOAT8, DatumGetFloat8, Float8GetDatum>(FLOAT8OID),
+    {NUMERICOID, ColumnType::DECIMAL, from_numeric, to_numeric},
+    by_value<ColumnType::DATE, DatumGetInt32, Int32GetDatum>(DATEOID),
+    by_value<ColumnType::TIME, DatumGetInt64, Int64GetDatum>(TIMEOID),
+    by_value<ColumnType::TIMESTAMP, DatumGetInt64, Int64GetDatum>(TIMESTAMPOID),
+    by_value<ColumnType::TIMESTAMPTZ, DatumGetInt64, Int64GetDatum>(TIMESTAMPTZOID),
+    {INTERVALOID, ColumnType::INTERVAL, from_interval, to_interval},
+    {TEXTOID, ColumnType::BINARY, from_text, to_text},
+    {VARCHAROID, ColumnType::BINARY, from_text, to_varchar},
+    {BPCHAROID, ColumnType::BINARY, from_text, to_bpchar},
+    {NAMEOID, ColumnType::BINARY, from_name, to_name},
+    {INTERNALOID, ColumnType::BINARY, nullptr, nullptr},
+};
+
+}  // namespace
+
+const HostType* find_host_type(Oid id) {
+  auto* type =
+      std::find_if(std::begin(host_types), std::end(host_types), [=](const HostType& t) { return t.id == id; });
+  return type == std::end(host_types) ? nullptr : type;
+}
+
+std::string make_string(const char* text) {
+  if (auto error = utf8_error(text)) fault("a text of the host is no UTF-8: " + *error);
+  return text;
+}
+
+}  // namespace engine

@@ -1,0 +1,23 @@
+#pragma once
+// The types that host and engine both have, and how their values cross.
+
+#include "host/host.h"
+#include "scalar/value.hpp"
+
+namespace engine {
+
+struct HostType {
+  Oid id;
+  ColumnType type;
+  // Null for a type whose values stay inside the engine.
+  std::optional<MatValue> (*from_datum)(Datum datum);   // none for a value that the engine can't hold
+  Datum (*to_datum)(const Value& value, int32 typmod);  // to be called inside `host_call`
+};
+
+/// Null for a type that the engine doesn't have.
+const HostType* find_host_type(Oid id);
+
+/// A text of the host, which must be UTF-8.
+std::string make_string(const char* text);
+
+}  // namespace engine
