@@ -118,9 +118,13 @@ std::string execute(const Server::Statement& statement, const std::vector<Parame
     EState* estate =
         start_execution(plan, list, mode == Mode::Analyze, mode == Mode::Explain ? EXEC_FLAG_EXPLAIN_ONLY : 0, &top);
     MemoryContext for_row = AllocSetContextCreate(transaction.execution, "receiver", ALLOCSET_DEFAULT_SIZES);
+    // Where a node passes on rows as they are, only the plan knows what their columns are called.
+    TupleDesc columns = ExecTypeFromTL(plan->planTree->targetlist, false);
     for (TupleTableSlot* row; mode != Mode::Explain && !TupIsNull(row = ExecProcNode(top));) {
       MemoryContextSwitchTo(for_row);
-      receive(*row);
+      TupleTableSlot named = *row;
+      named.tts_tupleDescriptor = columns;
+      receive(named);
       MemoryContextReset(for_row);
       MemoryContextSwitchTo(transaction.execution);
     }
