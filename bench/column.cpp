@@ -38,7 +38,7 @@ int main(int argc, char** argv) {
     std::vector<uint64_t> plain_filter(rows / 64);
     for (size_t i = 0; i < rows; i++) plain_filter[i / 64] |= uint64_t(filter.typed_array<bool>()[i]) << i % 64;
     bench.compare(
-        "column: filter, " + std::to_string(percent) + " % kept", rows,
+        "column/filter, " + std::to_string(percent) + " % kept", rows,
         [&] {
           Column kept = numbers;
           kept.shrink(filter);
@@ -59,7 +59,7 @@ int main(int argc, char** argv) {
   std::vector<uint64_t> order(rows);
   for (uint64_t& row : order) row = random() % rows;
   bench.compare(
-      "column: gather by row numbers", rows, [&] { keep(numbers.permute(order)); },
+      "column/gather by row numbers", rows, [&] { keep(numbers.permute(order)); },
       [&] {
         auto gathered = plain_array<int64_t>(rows);
         for (size_t i = 0; i < rows; i++) gathered[i] = plain_numbers[order[i]];
@@ -70,7 +70,7 @@ int main(int argc, char** argv) {
   for (size_t i = 0; i < rows; i++) pairs[i] = {0, uint32_t(order[i])};
   const Column* sources[] = {&numbers};
   bench.compare(
-      "column: gather by pairs", rows,
+      "column/gather by pairs", rows,
       [&] {
         MutableColumn builder(ColumnType::INT8);
         builder.extend_pairs(pairs, sources);
@@ -85,7 +85,7 @@ int main(int argc, char** argv) {
   std::vector<uint8_t> choices(rows);
   for (uint8_t& choice : choices) choice = random() % 2;
   bench.compare(
-      "column: merge two sides", rows,
+      "column/merge two sides", rows,
       [&] {
         MutableColumn builder(ColumnType::INT8);
         builder.merge_column(numbers, 0, numbers, 0, choices);
@@ -100,7 +100,7 @@ int main(int argc, char** argv) {
 
   constexpr size_t start = 100, count = 3000;
   bench.compare(
-      "column: append a range", count,
+      "column/append a range", count,
       [&] {
         MutableColumn builder(ColumnType::INT8);
         builder.extend_column_range(numbers, start, count);
@@ -114,7 +114,7 @@ int main(int argc, char** argv) {
 
   std::vector<uint64_t> hashes(rows, 137);
   bench.compare(
-      "column: hash INT8", rows, [&] { numbers.into_hashes(nullptr, hashes); },
+      "column/hash INT8", rows, [&] { numbers.into_hashes(nullptr, hashes); },
       [&] {
         for (size_t i = 0; i < rows; i++)
           hashes[i] = murmur_hash({reinterpret_cast<const char*>(&plain_numbers[i]), 8}, hashes[i]);
@@ -126,7 +126,7 @@ int main(int argc, char** argv) {
   std::vector<std::string_view> plain_texts;
   for (size_t i = 0; i < rows; i++) plain_texts.push_back(texts.typed_array<std::string_view>()[i]);
   bench.compare(
-      "column: hash a text of 16 bytes", rows, [&] { texts.into_hashes(nullptr, hashes); },
+      "column/hash a text of 16 bytes", rows, [&] { texts.into_hashes(nullptr, hashes); },
       [&] {
         for (size_t i = 0; i < rows; i++) hashes[i] = murmur_hash(plain_texts[i], hashes[i]);
       });
@@ -137,7 +137,7 @@ int main(int argc, char** argv) {
   const size_t size = block.generic_write(sink);
   Buffer copy(size);
   bench.compare(
-      "column: write the stream", rows,
+      "column/write the stream", rows,
       [&] {
         stream.resize(0);
         block.generic_write(sink);
@@ -147,7 +147,7 @@ int main(int argc, char** argv) {
         keep(copy);
       });
   bench.compare(
-      "column: read the stream", rows,
+      "column/read the stream", rows,
       [&] {
         MemorySource source({stream.data(), size});
         keep(DataBlock::from_reader(source));

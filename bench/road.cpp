@@ -73,8 +73,8 @@ double peak_memory(F f) {
 
 int main(int argc, char** argv) {
   Bench bench(argc, argv);
-  constexpr std::string_view time = "1,000,000 rows from a storage node into slots",
-                             memory = "  peak memory, beside that for 100,000 rows (MB)";
+  constexpr std::string_view time = "road/one of 1,000,000 rows into the server's slots",
+                             memory = "road/peak memory in MB (rival: for 100,000 rows)";
   if (!bench.wants(time) && !bench.wants(memory)) return 0;
 
   StorageNode node;

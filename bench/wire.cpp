@@ -100,6 +100,6 @@ int main(int argc, char** argv) {
     keep(wire::write(plan));
     read();
   };
-  bench.compare("wire: read an expression node (rival: parse)", nodes, read, parse);
-  bench.compare("wire: write and read one (rival: parse)", nodes, write_and_read, parse);
+  bench.compare("wire/read an expression node (rival: parse)", nodes, read, parse);
+  bench.compare("wire/write and read one (rival: parse)", nodes, write_and_read, parse);
 }
