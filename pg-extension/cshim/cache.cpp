@@ -57,10 +57,8 @@ static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) 
     MemoryContext old_context = MemoryContextSwitchTo(cache->mem);
     bool more = task_fetch(taskid, &context, 1);
     MemoryContextSwitchTo(old_context);
-    if (context.timeout)
-      CHECK_FOR_INTERRUPTS();
-    else if (!more)
-      return false;
+    if (!more && !context.timeout) return false;
+    CHECK_FOR_INTERRUPTS();  // after an empty batch too: a filter may leave nothing of a long table
   } while (cache->count == 0);
   return true;
 }
