@@ -198,6 +198,9 @@ TEST(RemoteScan, PassesParameters) {
   EXPECT_EQ(numbers(run({"SELECT -12345678901234567890.6 = ?", {INT4}, {constant({DECIMAL, decimal})}}))[0], 0);
   EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant({INTERVAL, Interval{1, 1, 1}})}}),
             "not implemented: Convert interval to mysql type");
+  for (Value value : {Value{DATE, INT32_MAX}, Value{DATE, INT32_MIN}, Value{TIMESTAMP, INT64_MAX}})
+    EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant(value)}}),
+              "storage nodes know no dates outside the years 0 to 9999");
   EXPECT_EQ(error_of({"SELECT ?", {INT4}}), "0 values for 1 placeholders in a statement");
 }
 

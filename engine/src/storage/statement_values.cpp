@@ -14,8 +14,11 @@ static MYSQL_TIME time_of_day(int64_t microseconds) {
   return time;
 }
 
+/// Of a date beyond its calendar, infinity for one, a node would make the date zero and find other rows.
 static MYSQL_TIME date_time(DayTime moment) {
   CalendarDay date = split_day(moment.days_since_2000);
+  if (date.year < 0 || date.year > 9999)
+    throw Error::internal("storage nodes know no dates outside the years 0 to 9999");
   MYSQL_TIME time = time_of_day(moment.time_of_day);
   time.year = date.year;
   time.month = date.month;
