@@ -23,6 +23,14 @@ static Path* scan_of(PlannerInfo* root, RelOptInfo* rel, Path* subpath) {
   return &create_custom_subquery_path(root, rel, subpath, pathkeys, rel->lateral_relids)->path;
 }
 
+/// Whether the engine can apply all that the subquery's scan will have to: its own restrictions, and where it refers to
+/// other relations, the join clauses that come with their rows.
+static bool supports_clauses(PlannerInfo* root, RelOptInfo* rel) {
+  const ParamPathInfo* outer = get_baserel_parampathinfo(root, rel, rel->lateral_relids);
+  return custom_support_restriction(rel->baserestrictinfo) &&
+         (!outer || custom_support_restriction(outer->ppi_clauses));
+}
+
 /// Whether the engine can run the path below another node. There the host neither puts a Result with conditions on
 /// top of it nor computes what the engine can't.
 static bool runs_below(PlannerInfo* subroot, const Path* path) {
@@ -37,7 +45,7 @@ static void custom_subquery_add_path(PlannerInfo* root, RelOptInfo* rel, Index r
   RelOptInfo* subquery = fetch_upper_rel(rel->subroot, UPPERREL_FINAL, nullptr);
   rel->relshardid = subquery->relshardid;
   // The engine filters and projects, or the subquery stays with the host.
-  if (!custom_support_restriction(rel->baserestrictinfo) || !custom_support_targets(rel->reltarget)) return;
+  if (!supports_clauses(root, rel) || !custom_support_targets(rel->reltarget)) return;
 
   ListCell* cell;
   if (CustomRemotePaths* remote = get_remote_custom_paths(subquery); remote && remote->pathlists) {
