@@ -29,12 +29,18 @@ std::string_view bytes(const Value& value) {
   return text.data() ? text : "";
 }
 
+/// Takes over a text of the host. The values of a nested loop's parameters pass here for each of its rows.
+std::string take(char* text) {
+  std::string copy = text;
+  pfree(text);
+  return copy;
+}
+
 // ---- texts ----
 
 std::optional<MatValue> from_text(Datum datum) {
   if (!datum) fault("a text without a value");
-  const char* characters = host_call([&] { return TextDatumGetCString(datum); });
-  return MatValue{ColumnType::BINARY, std::string(characters)};
+  return MatValue{ColumnType::BINARY, take(host_call([&] { return TextDatumGetCString(datum); }))};
 }
 
 Datum make_text(std::string_view text) {
@@ -71,7 +77,7 @@ Datum to_name(const Value& value, int32) { return build_pg_name(bytes(value).dat
 // ---- numbers ----
 
 std::optional<MatValue> from_numeric(Datum datum) {
-  const char* text = host_call([&] { return DatumGetCString(DirectFunctionCall1(numeric_out, datum)); });
+  std::string text = take(host_call([&] { return DatumGetCString(DirectFunctionCall1(numeric_out, datum)); }));
   Scope scope;
   return MatValue{ColumnType::DECIMAL, std::string(Decimal::from_str(text, scope).bytes())};
 }

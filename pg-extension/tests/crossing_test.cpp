@@ -180,8 +180,10 @@ TEST_F(Crossing, ValuesReturnAsTheyWere) {
     for (const char* text : texts) {
       Const* constant =
           makeConst(type.type, type.typmod, 0, 0, host::input_value(type.type, type.typmod, text), false, true);
+      Size before = MemoryContextMemAllocated(CurrentMemoryContext);
       auto value = transform_constant(constant);
       ASSERT_TRUE(value) << name;
+      EXPECT_EQ(MemoryContextMemAllocated(CurrentMemoryContext), before);  // parameters pass here for every outer row
       EXPECT_EQ(delivered(*value->value(), name), "[" + std::string(text) + "]") << name;
     }
     EXPECT_FALSE(transform_constant(makeNullConst(type.type, -1, 0))->value());
@@ -215,6 +217,7 @@ TEST_F(Crossing, Expressions) {
                                    {"price", "numeric(10,2)"},
                                    {"word", "varchar(10)", "utf8mb4_general_ci"},
                                    {"other", "text", "klingon"},
+                                   {"code", "bpchar(4)"},
                                    {"raw", "bytea"}}});
   auto var = [](const char* type, int number) {
     return "Variable { ty: " + std::string(type) + ", varno: DirectVar, attrno: " + std::to_string(number) + " }";
@@ -232,6 +235,10 @@ TEST_F(Crossing, Expressions) {
                                       ", Constant { val: Some(BINARY([120])), typ: BINARY }], typ: BOOL, "
                                       "collation: \"utf8mb4_general_ci\" }"},
       {op(col("other"), "=", "x"), ""},
+      // The padding is gone that storage nodes don't send either.
+      {op(col("code"), "=", literal("x", "bpchar(4)")),
+       "BpcharEq { input: [" + var("BINARY", 6) +
+           ", Constant { val: Some(BINARY([120])), typ: BINARY }], typ: BOOL, collation: \"utf8mb4_0900_bin\" }"},
       {host::every({is_null(col("id")), op(col("id"), "=", 1)}), ""},
       {host::every({op(col("id"), "=", col("id"))}),
        "EQi4i4 { inputs: [" + var("INT4", 2) + ", " + var("INT4", 2) + "] }"},

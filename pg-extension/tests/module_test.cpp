@@ -42,8 +42,8 @@ class Module : public testing::Test {
         IF(n % 17 = 0, NULL, CONCAT('näme ', n)), IF(n % 19 = 0, NULL, '1999-12-30' + INTERVAL n DAY),
         IF(n % 23 = 0, NULL, SEC_TO_TIME(n)), IF(n % 29 = 0, NULL, '1999-12-31 23:59:59' + INTERVAL n MINUTE)
         FROM (SELECT CAST(seq AS SIGNED) AS n FROM seq_1_to_9000) AS numbers;
-      CREATE TABLE few (id INT PRIMARY KEY, word VARCHAR(10));
-      INSERT INTO few VALUES (1, 'one'), (2, 'two'), (3, 'three');
+      CREATE TABLE few (id INT PRIMARY KEY, word VARCHAR(10), code CHAR(3));
+      INSERT INTO few VALUES (1, 'one', 'a'), (2, 'two', 'b'), (3, 'three', 'abc');
       CREATE VIEW slow AS SELECT id + SLEEP(1.25) AS id FROM few WHERE id < 3;
       CREATE TABLE endless (id INT) AS SELECT seq AS id FROM seq_1_to_2000000;
       CREATE TABLE wide_values AS SELECT 'too long for it' AS word, 123456.0 AS amount;
@@ -56,13 +56,16 @@ class Module : public testing::Test {
     host::Table_definition every{.name = "shop.all_types", .columns = {}, .shard = 1, .rows = 9000};
     for (const char* type : types) every.columns.push_back({"c" + std::to_string(every.columns.size()), type});
     server.create_table(every);
-    server.create_table({.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}}, .shard = 1});
+    server.create_table(
+        {.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}, {"code", "bpchar(3)"}}, .shard = 1});
     server.create_table({.name = "shop.slow", .columns = {{"id", "int4"}}, .shard = 1});
     server.create_table({.name = "shop.endless", .columns = {{"id", "int4"}}, .shard = 1, .rows = 2e6});
     server.create_table({.name = "shop.missing", .columns = {{"id", "int4"}}, .shard = 1});
     server.create_table(
         {.name = "shop.wide_values", .columns = {{"word", "varchar(4)"}, {"amount", "numeric(4,2)"}}, .shard = 1});
-    server.create_table({.name = "shop.local", .columns = {{"number", "int4"}}, .contents = {{"1"}, {"3"}, {"2"}}});
+    server.create_table({.name = "shop.local",
+                         .columns = {{"number", "int4"}, {"letter", "bpchar(3)"}},
+                         .contents = {{"1", "b"}, {"3", "a"}, {"2", std::nullopt}}});
   }
   static void TearDownTestSuite() { delete node; }
 
@@ -105,6 +108,7 @@ TEST_F(Module, DeliversWhatTheHostDelivers) {
   for (size_t i = 0; i < std::size(types); i++) all.select("c" + std::to_string(i));
   auto names = Query().from("shop.all_types").select("c6").select("c1").select("c5");
   auto lateral = Query().from("shop.few").where("few.id", "=", col("number")).select("word").select("id");
+  auto by_letter = Query().from("shop.few").where("code", "=", col("letter")).select("word").select("code");
   struct {
     Query query;
     const char* node;  // does the work, or most of it
@@ -121,6 +125,13 @@ TEST_F(Module, DeliversWhatTheHostDelivers) {
       {Query().from(names, "s").select("c1").where(is_null(col("c5"))), "Subquery Scan on s"},
       // Parameters: from outer rows, from an init plan, from the caller.
       {Query().from("shop.local").from(lateral, "f").select("number").select("word"), "CustomRemoteScan"},
+      {Query().from("shop.local").from(by_letter, "f").select("letter").select("code"), "CustomRemoteScan"},
+      {Query()
+           .from("shop.local")
+           .from(lateral, "f")
+           .select("word")
+           .where(host::any({is_null(col("number")), op(col("f.id"), ">", col("number")), op(col("f.id"), "=", 3)})),
+       "Subquery Scan on f"},
       {Query()
            .from("shop.few")
            .select("word")
@@ -184,7 +195,8 @@ TEST_F(Module, WaitsAndCanBeCancelled) {
   Query slow = Query().from("shop.slow").select("id");
   EXPECT_EQ(run(slow), Lines({"1", "2"}));  // in 2.5 seconds: longer than the module waits at once
   Size before = MemoryContextMemAllocated(TopMemoryContext);
-  for (const Query& query : {slow, Query().from("shop.endless").select(op(col("id"), "+", 1), "next")}) {
+  Query endless = Query().from("shop.endless").select("id");
+  for (const Query& query : {slow, endless, Query().from(endless, "e").select("id").where("e.id", "<", 0)}) {
     std::jthread impatient([this](std::stop_token stop) {
       while (!stop.stop_requested()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));

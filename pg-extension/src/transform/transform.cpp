@@ -11,6 +11,7 @@
 #include "scalar/variable.hpp"
 #include "src/sys/setjump.hpp"
 #include "src/types.hpp"
+#include "utf8.hpp"
 
 namespace engine {
 
@@ -25,9 +26,20 @@ VarKind var_kind(Index varno) {
   return varno == INNER_VAR ? VarKind::InnerVar : varno == OUTER_VAR ? VarKind::OuterVar : VarKind::DirectVar;
 }
 
+/// The constant without its padding; none for other nodes.
+Expr unpadded(const Expr& expr) {
+  auto* constant = dynamic_cast<const Constant*>(expr.get());
+  if (!constant) return Expr();
+  Constant bpchar = *constant;
+  cut_padding(bpchar);
+  return make<Constant>(std::move(bpchar));
+}
+
+/// Empty, like that of an unknown function, if the host's names aren't UTF-8.
 template <class Node>
 std::string signature(char* (*build)(const Node*), const Node* node) {
-  return make_string(host_call([&] { return build(node); }));
+  const char* text = host_call([&] { return build(node); });
+  return utf8_error(text) ? "" : text;
 }
 
 }  // namespace
@@ -47,6 +59,12 @@ std::optional<Constant> transform_constant(const Const* constant) {
   std::optional<MatValue> value = type->from_datum(constant->constvalue);
   if (!value) return std::nullopt;
   return Constant(lend(value), type->type);
+}
+
+void cut_padding(Constant& bpchar) {
+  if (!bpchar.val) return;
+  std::string& text = std::get<std::string>(bpchar.val->payload);
+  text.erase(text.find_last_not_of(' ') + 1);
 }
 
 Expr ExprTransform::expr(const ::Node* node) {
@@ -104,11 +122,14 @@ std::optional<ExprList> ExprTransform::expr_list(const List* list) {
 Expr ExprTransform::op(const OpExpr* node) {
   const HostType* type = find_host_type(node->opresulttype);
   if (!type) return Expr();
-  const ScalarConstructor* constructor = lookup_scalar_func(signature(operator_signature, node));
+  std::string name = signature(operator_signature, node);
+  const ScalarConstructor* constructor = lookup_scalar_func(name);
   auto args = expr_list(node->args);
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool comparable = collation.empty() || collation::get_collation_by_name(collation);
   if (!constructor || !args || !comparable) return Expr();
+  if (name.ends_with("(bpchar,bpchar)"))
+    for (Expr& arg : *args) arg = modify_scalar_tree(arg, unpadded);
   return (*constructor)(std::move(*args), type->type, std::move(collation));
 }
 

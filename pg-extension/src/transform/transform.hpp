@@ -27,6 +27,10 @@ class ExprTransform {
 /// None for a type that the engine doesn't have and for a value that it can't hold.
 std::optional<Constant> transform_constant(const Const* constant);
 
+/// Cuts the blanks off the end of a bpchar. They mean nothing to the host, and storage nodes don't send them, but some
+/// collations would tell the two apart.
+void cut_padding(Constant& bpchar);
+
 /// The name of a collation; none for the id 0.
 std::optional<std::string> collation_name(Oid collation);
 
