@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <thread>
 
 #include "failure.hpp"
 #include "plan/project.hpp"
@@ -298,6 +299,19 @@ TEST(RemoteScan, ReportsFailuresAndGoesOn) {
   EXPECT_EQ(run({"SELECT CONNECTION_ID()", {INT8}})[0].column(0).typed_array<int64_t>()[0], idle);
   node().run("KILL " + std::to_string(idle));
   EXPECT_TRUE(works());
+}
+
+TEST(RemoteScan, KeepsRowsForAReaderThatTakesItsTime) {
+  node().run("SET GLOBAL net_write_timeout = 1");
+  uint64_t id = spawn_task(Scan{"SELECT REPEAT('x', 200) FROM d.seq_1_to_200000", {BINARY}}.task());
+  size_t rows = 0;
+  while (auto output = runtime.task_next(id, 0)) {
+    if (rows == 0) std::this_thread::sleep_for(2500ms);
+    rows += block_of(std::move(*output)).block.num_rows();
+  }
+  runtime.task_end(id);
+  node().run("SET GLOBAL net_write_timeout = DEFAULT");
+  EXPECT_EQ(rows, 200'000u);
 }
 
 TEST(RemoteScan, StopsSoonWhenNobodyWantsItsRows) {
