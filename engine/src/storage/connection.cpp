@@ -1,6 +1,8 @@
 #include "storage/connection.hpp"
 
 #include <errmsg.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -132,6 +134,9 @@ Async<void> StorageConnection::connect() {
                                    url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
   if (!connected) fail();
   link_->idle = true;
+  // A machine that is gone sends nothing: after so many seconds of silence the system asks whether it is still there.
+  for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_KEEPCNT, 3}})
+    setsockopt(mysql_get_socket(link_->client), IPPROTO_TCP, option, &value, sizeof value);
 }
 
 Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_BIND> values) {
