@@ -3,7 +3,7 @@
 //
 //   struct Sort {
 //     static constexpr const char* name = "Pipelined sort";       // shown by EXPLAIN
-//     static constexpr const char* recheck = "custom_sort_recheck";
+//     static constexpr const char* recheck = "custom_scan_recheck";  // almost all are called so
 //     struct State : CustomNodeState { ... };
 //     static Plan* create_plan(PlannerInfo*, RelOptInfo*, CustomPath*, List* tlist, List* clauses, List* children);
 //     static void begin(State* state);                            // reads the plan's private list

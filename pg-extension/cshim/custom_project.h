@@ -10,7 +10,7 @@ struct CustomProjectState : CustomNodeState {
 
 struct CustomProject {
   static constexpr const char* name = "Pipelined project";
-  static constexpr const char* recheck = "custom_project_recheck";
+  static constexpr const char* recheck = "custom_scan_recheck";
   using State = CustomProjectState;
   static Plan* create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
                            List* children);

@@ -53,17 +53,19 @@ Node* fix_custom_expr_refs(Node* expr, Plan* plan) { return fix_refs(expr, plan)
 // ---- parameters ----
 
 static bool collect_params(Node* node, void* context) {
+  if (!node) return false;
   if (IsA(node, Param)) {
     List*& params = *static_cast<List**>(context);
     params = lappend(params, node);
     return false;
   }
-  if (IsA(node, RestrictInfo)) node = reinterpret_cast<Node*>(reinterpret_cast<RestrictInfo*>(node)->clause);
+  if (IsA(node, RestrictInfo))
+    return collect_params(reinterpret_cast<Node*>(reinterpret_cast<RestrictInfo*>(node)->clause), context);
   return expression_tree_walker(node, collect_params, context);
 }
 
 List* extract_custom_params(Node* expr, List* params) {
-  if (expr) collect_params(expr, &params);
+  collect_params(expr, &params);
   return params;
 }
 

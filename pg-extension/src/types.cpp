@@ -32,7 +32,7 @@ std::string_view bytes(const Value& value) {
 /// Takes over a text of the host. The values of a nested loop's parameters pass here for each of its rows.
 std::string take(char* text) {
   std::string copy = text;
-  pfree(text);
+  host_call([=] { pfree(text); });
   return copy;
 }
 
