@@ -82,5 +82,5 @@ CustomScan* make_custom_plan_over(PlannerInfo* root, CustomPath* path, List* tli
                                   const CustomScanMethods* methods);
 
 /// The host puts conditions that are the same for every row into a Result above the plan of each path of a relation. A
-/// custom path over one of these gets its own, so the one below can go.
+/// custom path of the relation over another one gets its own, so the one below can go.
 inline Plan* without_gate(Plan* plan) { return IsA(plan, Result) && outerPlan(plan) ? outerPlan(plan) : plan; }

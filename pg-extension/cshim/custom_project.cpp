@@ -9,9 +9,11 @@ CustomPath* create_custom_project_path(RelOptInfo* rel, CustomPath* child, PathT
   return path;
 }
 
-Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
+Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List*,
+                                 List* children) {
   Assert(list_length(children) == 1);
   Plan* child = static_cast<Plan*>(linitial(children));
+  if (linitial_node(Path, path->custom_paths)->parent == rel) child = without_gate(child);
   Assert(IsA(child, CustomScan));
   CustomScan* plan = make_custom_plan_over(root, path, tlist, child, &CustomNode<CustomProject>::scan_methods);
   // The host looks for parameters in these expressions, and not in the private list.

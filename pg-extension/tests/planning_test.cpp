@@ -161,6 +161,10 @@ TEST_F(Planning, ProjectionsRun) {
   server.create_table({.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}}, .shard = 1});
   auto query = host::Query().from("shop.few").select("id").select("word");
   EXPECT_EQ(server.run(query).lines(), std::vector<std::string>({"1|one", "2|two"}));
+  // Conditions that are the same for every row are checked above the projection.
+  auto gated = host::Query(query).where(host::param(1, "int4"), "=", 1);
+  EXPECT_EQ(server.run(gated, {{"int4", "1"}}).rows.size(), 2u);
+  EXPECT_EQ(server.run(gated, {{"int4", "2"}}).rows.size(), 0u);
   EXPECT_GT(get_mysql_snapshot_donor_thread(1, GetShardMasterNodeId(1)), 0u);
   EXPECT_EQ(server.explain(query).substr(0, 33), "Custom Scan (Pipelined project)  ") << server.explain(query);
 }
