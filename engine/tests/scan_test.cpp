@@ -151,6 +151,8 @@ TEST(RemoteScan, RefusesWhatAColumnCannotHold) {
       {"TIME'-01:00:00'", TIME, "got negative time from mysql"},
       {"TIME'24:00:00'", TIME, "time field value out of range"},
       {"TIME'-30:00:00'", TIME, "got negative time from mysql"},
+      {"CAST('0000-00-00' AS DATE)", DATE, "date field value out of range"},
+      {"CAST('2024-05-00 10:00:00' AS DATETIME)", TIMESTAMP, "date field value out of range"},
       {"CAST(1e19 AS UNSIGNED)", INT8, "not implemented: convert UInt(10000000000000000000) to column of 'INT8'"},
       {"'x'", INT4, "not implemented: convert Bytes(x) to column of 'INT4'"},
       {"1e0", INT4, "not implemented: convert Double(1) to column of 'INT4'"},

@@ -67,6 +67,8 @@ std::optional<enum_field_types> buffer_type(Form form, ColumnType type) {
 }
 
 int32_t day_of(const MYSQL_TIME& time) {
+  // Nodes have days like 0000-00-00 and 2024-05-00.
+  if (time.month == 0 || time.day == 0) throw Error::internal("date field value out of range");
   return join_day({int32_t(time.year), int32_t(time.month), int32_t(time.day)});
 }
 
