@@ -13,7 +13,7 @@ bool custom_support_restriction(List* restrictions) {
 bool custom_support_targets(const PathTarget* target) {
   ListCell* cell;
   foreach (cell, target->exprs) {
-    if (!custom_support_expr(lfirst_node(Node, cell))) return false;
+    if (!custom_support_expr(static_cast<Node*>(lfirst(cell)))) return false;
   }
   return true;
 }
@@ -35,7 +35,7 @@ List* order_qual_clauses(PlannerInfo* root, List* clauses) {
   int sorted = 0;
   ListCell* cell;
   foreach (cell, clauses) {
-    Node* clause = lfirst_node(Node, cell);
+    Node* clause = static_cast<Node*>(lfirst(cell));
     QualCost cost;
     cost_qual_eval_node(&cost, clause, root);
     QualItem item = {clause, cost.per_tuple, 0};

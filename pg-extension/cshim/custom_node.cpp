@@ -38,7 +38,7 @@ void end_custom_node(CustomScanState* node) {
   ExecFreeExprContext(&node->ss.ps);
   if (uint64 taskid = custom_state(node)->taskid) stop_task(taskid, &node->ss.ps);
   ListCell* cell;
-  foreach (cell, node->custom_ps) ExecEndNode(lfirst_node(PlanState, cell));
+  foreach (cell, node->custom_ps) ExecEndNode(static_cast<PlanState*>(lfirst(cell)));
 }
 
 void explain_custom_node(CustomNodeState* node) {

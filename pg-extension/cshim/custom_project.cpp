@@ -13,7 +13,7 @@ Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath*
                                  List* children) {
   Assert(list_length(children) == 1);
   Plan* child = static_cast<Plan*>(linitial(children));
-  if (linitial_node(Path, path->custom_paths)->parent == rel) child = without_gate(child);
+  if (static_cast<Path*>(linitial(path->custom_paths))->parent == rel) child = without_gate(child);
   Assert(IsA(child, CustomScan));
   CustomScan* plan = make_custom_plan_over(root, path, tlist, child, &CustomNode<CustomProject>::scan_methods);
   // The host looks for parameters in these expressions, and not in the private list.

@@ -31,7 +31,7 @@ static void custom_scan_add_path(PlannerInfo* root, RelOptInfo* rel, Index rti, 
     path->path.total_cost *= 0.9;
     paths = lappend(paths, path);
   }
-  foreach (cell, paths) add_path(rel, lfirst_node(Path, cell));
+  foreach (cell, paths) add_path(rel, static_cast<Path*>(lfirst(cell)));
   if (has_pseudoconstant_clauses(root, rel->baserestrictinfo)) mark_has_pseudo_constant(rel);
 }
 
@@ -51,7 +51,7 @@ Plan* CustomRemoteScan::create_plan(PlannerInfo*, RelOptInfo* rel, CustomPath* p
   List* quals = NIL;
   ListCell* cell;
   foreach (cell, remote->scan.plan.qual) {
-    if (custom_support_expr(lfirst_node(Node, cell)))
+    if (custom_support_expr(static_cast<Node*>(lfirst(cell))))
       quals = lappend(quals, lfirst(cell));
     else
       scan->scan.plan.qual = lappend(scan->scan.plan.qual, lfirst(cell));
@@ -62,7 +62,7 @@ Plan* CustomRemoteScan::create_plan(PlannerInfo*, RelOptInfo* rel, CustomPath* p
   scan->custom_private = list_make3(makeString(remote->prepared_sql), remote->param_locations, remote->params);
   foreach (cell, remote->scan_list) {
     AttrNumber number = static_cast<AttrNumber>(list_length(scan->custom_scan_tlist) + 1);
-    TargetEntry* entry = makeTargetEntry(lfirst_node(Expr, cell), number, psprintf("var%d", number), false);
+    TargetEntry* entry = makeTargetEntry(static_cast<Expr*>(lfirst(cell)), number, psprintf("var%d", number), false);
     scan->custom_scan_tlist = lappend(scan->custom_scan_tlist, entry);
   }
   scan->methods = &CustomNode<CustomRemoteScan>::scan_methods;

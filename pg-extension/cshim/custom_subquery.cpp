@@ -50,11 +50,12 @@ static void custom_subquery_add_path(PlannerInfo* root, RelOptInfo* rel, Index r
   ListCell* cell;
   if (CustomRemotePaths* remote = get_remote_custom_paths(subquery); remote && remote->pathlists) {
     set_remote_cheapest(remote);
-    foreach (cell, remote->pathlists) add_remote_custom_path(rel, scan_of(root, rel, lfirst_node(Path, cell)));
+    foreach (cell, remote->pathlists) add_remote_custom_path(rel, scan_of(root, rel, static_cast<Path*>(lfirst(cell))));
     if (has_pseudoconstant_clauses(root, rel->baserestrictinfo)) mark_has_pseudo_constant(rel);
   }
   foreach (cell, subquery->pathlist) {
-    if (runs_below(rel->subroot, lfirst_node(Path, cell))) add_path(rel, scan_of(root, rel, lfirst_node(Path, cell)));
+    if (runs_below(rel->subroot, static_cast<Path*>(lfirst(cell))))
+      add_path(rel, scan_of(root, rel, static_cast<Path*>(lfirst(cell))));
   }
 }
 

@@ -56,7 +56,7 @@ void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTa
   const CustomRemotePaths* source = get_remote_custom_paths(child);
   if (!source || !source->pathlists) return;
   CustomRemotePaths* copy = static_cast<CustomRemotePaths*>(palloc0(sizeof(CustomRemotePaths)));
-  bool same_target = equal(linitial_node(Path, source->pathlists)->pathtarget->exprs, target->exprs);
+  bool same_target = equal(static_cast<Path*>(linitial(source->pathlists))->pathtarget->exprs, target->exprs);
   ListCell* cell;
   foreach (cell, source->pathlists) {
     Assert(IsA(lfirst(cell), CustomPath));
@@ -73,7 +73,7 @@ bool add_custom_path_precheck(const RelOptInfo* rel, Cost startup_cost, Cost tot
   const CustomRemotePaths* second = get_remote_custom_paths(rel);
   ListCell* cell;
   foreach (cell, remote ? (second ? second->pathlists : NIL) : rel->pathlist) {
-    const Path* path = lfirst_node(Path, cell);
+    const Path* path = static_cast<Path*>(lfirst(cell));
     if (total_cost <= fuzz * path->total_cost) continue;
     if (rel->consider_startup && startup_cost <= fuzz * path->startup_cost) continue;
     PathKeysComparison keys = compare_pathkeys(pathkeys, path->pathkeys);

@@ -21,7 +21,7 @@ char* operator_signature(const OpExpr* expr) {
   if (!HeapTupleIsValid(tuple)) return pstrdup("");
   List* types = NIL;
   ListCell* cell;
-  foreach (cell, expr->args) types = lappend_oid(types, exprType(lfirst_node(Node, cell)));
+  foreach (cell, expr->args) types = lappend_oid(types, exprType(static_cast<Node*>(lfirst(cell))));
   char* result = signature(reinterpret_cast<Form_pg_operator>(GETSTRUCT(tuple))->oprname, types);
   ReleaseSysCache(tuple);
   return result;

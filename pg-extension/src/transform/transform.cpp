@@ -111,7 +111,7 @@ std::optional<ExprList> ExprTransform::expr_list(const List* list) {
   bool complete = true;
   ListCell* cell;
   foreach (cell, list) {  // all of them: aggregates are counted and gaps logged whatever comes before
-    Expr element = expr(lfirst_node(::Node, cell));
+    Expr element = expr(static_cast<::Node*>(lfirst(cell)));
     complete = complete && element;
     result.push_back(std::move(element));
   }
