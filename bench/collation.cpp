@@ -5,7 +5,7 @@
 #include <unicode/unistr.h>
 
 #include <cmath>
-#include <cstdlib>
+#include <cstring>
 #include <random>
 #include <string>
 #include <unordered_map>
@@ -97,11 +97,11 @@ void compare_with_icu(Bench& bench, const Rival& rival, const Script& script, co
   UCollator* icu = ucol_open(rival.locale, &status);
   ucol_setStrength(icu, rival.strength);
   const CHARSET_INFO* ours = get_collation_by_name(rival.name);
-  std::string name = std::string(script.name) + " " + rival.name;
+  std::string name = std::string(script.name) + " " + std::string(rival.name).substr(std::strlen("utf8mb4_"));
 
   int sum = 0;
   bench.compare(
-      "compare " + name, pairs.size(),
+      "collation/compare " + name, pairs.size(),
       [&] {
         for (auto& [a, b] : pairs) sum += my_strnncoll(ours, a.utf8, b.utf8) < 0;
         keep(sum);
@@ -117,7 +117,7 @@ void compare_with_icu(Bench& bench, const Rival& rival, const Script& script, co
   static uint8_t key[16384];
   size_t factor = my_strnxfrmlen(ours, 4);
   bench.compare(
-      "sort key " + name, pairs.size(),
+      "collation/sort key " + name, pairs.size(),
       [&] {
         for (auto& [a, b] : pairs) {
           sum += int(my_strnxfrm(ours, key, a.utf8.size() * factor, UINT32_MAX, a.utf8, 0));
@@ -137,7 +137,7 @@ void look_up(Bench& bench) {
   std::unordered_map<std::string, const collation::CHARSET_INFO*> map;
   for (const Rival& rival : rivals) map[rival.name] = collation::get_collation_by_name(rival.name);
   bench.compare(
-      "look a collation up by name", std::size(rivals),
+      "collation/look up by name", std::size(rivals),
       [&] {
         for (const Rival& rival : rivals) keep(collation::get_collation_by_name(rival.name));
       },
