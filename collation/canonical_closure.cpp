@@ -2,8 +2,6 @@
 // them the weights of their parts.
 
 #include <algorithm>
-#include <array>
-#include <bitset>
 #include <iterator>
 #include <optional>
 #include <unordered_set>
@@ -14,59 +12,39 @@
 namespace collation {
 namespace {
 
-/// A character that is composed of up to four others.
-struct Composed {
-  char32_t code;
-  std::array<char32_t, 4> parts;
-};
+using tables::CombiningMark;
+using tables::Decomposition;
 
-constexpr size_t composed_count = std::size(tables::canonical_decompositions) / 5;
-
-Composed composed(size_t i) {
-  const uint32_t* row = tables::canonical_decompositions + 5 * i;
-  return {row[0], {row[1], row[2], row[3], row[4]}};
-}
-
-/// The parts of a character, itself if it has none. Nothing for one that is only compatible with its parts.
-std::optional<std::array<char32_t, 4>> parts_of(char32_t code) {
-  if (std::binary_search(std::begin(tables::compatibility_characters), std::end(tables::compatibility_characters),
-                         uint32_t(code))) {
-    return std::nullopt;
-  }
-  size_t low = 0, high = composed_count;
-  while (low < high) {
-    size_t middle = (low + high) / 2;
-    (composed(middle).code < code ? low : high) = composed(middle).code < code ? middle + 1 : middle;
-  }
-  if (low < composed_count && composed(low).code == code) return composed(low).parts;
-  return std::array<char32_t, 4>{code};
+/// The parts of a character, itself if it has none.
+std::u32string parts_of(char32_t code) {
+  auto* entry = std::ranges::lower_bound(tables::decompositions, code, {}, &Decomposition::code);
+  if (entry == std::end(tables::decompositions) || entry->code != code) return {code};
+  return std::u32string(used(entry->parts));
 }
 
 /// Marks of one class keep their order, so that one hides what stands behind it from the letter.
-unsigned combining_class(char32_t code) {
-  auto& classes = tables::combining_classes;
-  auto entry = std::lower_bound(std::begin(classes), std::end(classes), uint32_t(code << 8));
-  return entry != std::end(classes) && *entry >> 8 == code ? *entry & 0xFF : 0;
+uint32_t combining_class(char32_t code) {
+  auto* entry = std::ranges::lower_bound(tables::combining_marks, code, {}, &CombiningMark::code);
+  return entry != std::end(tables::combining_marks) && entry->code == code ? entry->combining_class : 0;
 }
 
-/// What `parts` holds besides `base`, or nothing if it isn't composed of that and marks.
-std::optional<std::u32string> marks_beyond(const std::array<char32_t, 4>& base, const std::array<char32_t, 4>& parts) {
+/// The marks that `parts` has and `base` doesn't. Nothing if some of the base are missing or hidden.
+std::optional<std::u32string> further_marks(std::u32string_view base, std::u32string_view parts) {
   std::u32string marks;
-  size_t next = 1, i = 1;
-  for (; next < 4 && base[next]; i++) {
-    if (i == 4 || !parts[i]) return std::nullopt;
-    if (parts[i] == base[next]) {
-      next++;
-    } else if (combining_class(parts[i]) == combining_class(base[next])) {
+  std::u32string_view missing = base.substr(1);
+  for (char32_t part : parts.substr(1)) {
+    if (!missing.empty() && part == missing[0]) {
+      missing.remove_prefix(1);
+    } else if (!missing.empty() && combining_class(part) == combining_class(missing[0])) {
       return std::nullopt;
     } else {
-      marks += parts[i];
+      marks += part;
     }
   }
-  for (; i < 4 && parts[i]; i++) marks += parts[i];
-  return marks;
+  return missing.empty() ? std::optional(marks) : std::nullopt;
 }
 
+/// The characters that rules place by themselves.
 std::unordered_set<char32_t> single_targets(const std::vector<MY_COLL_RULE>& rules) {
   std::unordered_set<char32_t> targets;
   for (const MY_COLL_RULE& rule : rules) {
@@ -75,26 +53,25 @@ std::unordered_set<char32_t> single_targets(const std::vector<MY_COLL_RULE>& rul
   return targets;
 }
 
+void add_rule(std::vector<MY_COLL_RULE>& rules, std::u32string_view parts, char32_t composed) {
+  MY_COLL_RULE rule;
+  std::copy(parts.begin(), parts.end(), rule.reset_chars.begin());
+  rule.target_chars[0] = composed;
+  rules.push_back(rule);
+}
+
 }  // namespace
 
 void add_canonical_closure(std::vector<MY_COLL_RULE>& rules, bool closes_sequences) {
   std::unordered_set<char32_t> targets = single_targets(rules);
-  auto& by_first = tables::decompositions_by_first;
   for (size_t r = 0, count = rules.size(); r < count; r++) {
     if (rules[r].target_chars[1] && !closes_sequences) continue;
     char32_t code = rules[r].target_chars[0];
-    auto base = parts_of(code);
-    if (!base) continue;
-    auto begins_before = [](uint16_t i, char32_t first) { return composed(i).parts[0] < first; };
-    auto i = std::lower_bound(std::begin(by_first), std::end(by_first), (*base)[0], begins_before);
-    for (; i != std::end(by_first) && composed(*i).parts[0] == (*base)[0]; i++) {
-      auto marks = marks_beyond(*base, composed(*i).parts);
-      if (!marks || !targets.insert(composed(*i).code).second) continue;
-      MY_COLL_RULE rule;
-      rule.reset_chars[0] = code;
-      std::copy(marks->begin(), marks->end(), rule.reset_chars.begin() + 1);
-      rule.target_chars[0] = composed(*i).code;
-      rules.push_back(rule);
+    std::u32string base = parts_of(code);
+    for (const Decomposition& composed : tables::decompositions) {
+      if (composed.parts[0] != base[0]) continue;
+      auto marks = further_marks(base, used(composed.parts));
+      if (marks && targets.insert(composed.code).second) add_rule(rules, code + *marks, composed.code);
     }
   }
 }
@@ -102,15 +79,12 @@ void add_canonical_closure(std::vector<MY_COLL_RULE>& rules, bool closes_sequenc
 void add_mark_decompositions(std::vector<MY_COLL_RULE>& rules) {
   std::unordered_set<char32_t> targets = single_targets(rules), tailored;
   for (const MY_COLL_RULE& rule : rules) tailored.insert(rule.target_chars[0]);
-  for (size_t i = 0; i < composed_count; i++) {
-    Composed character = composed(i);
-    auto is_tailored = [&](char32_t part) { return part && tailored.contains(part); };
-    if (targets.contains(character.code)) continue;
-    if (std::none_of(character.parts.begin() + 1, character.parts.end(), is_tailored)) continue;
-    MY_COLL_RULE rule;
-    std::copy(character.parts.begin(), character.parts.end(), rule.reset_chars.begin());
-    rule.target_chars[0] = character.code;
-    rules.push_back(rule);
+  auto is_tailored = [&](char32_t part) { return tailored.contains(part); };
+  for (const Decomposition& composed : tables::decompositions) {
+    std::u32string_view parts = used(composed.parts);
+    if (!targets.contains(composed.code) && std::ranges::any_of(parts.substr(1), is_tailored)) {
+      add_rule(rules, parts, composed.code);
+    }
   }
 }
 

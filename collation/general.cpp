@@ -13,22 +13,7 @@
 namespace collation {
 namespace {
 
-/// The pages that the table holds, in its order. Characters elsewhere weigh their own code point.
-constexpr uint8_t listed_pages[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF};
-constexpr uint8_t unlisted = 0xFF;
-constexpr auto place_of_page = [] {
-  std::array<uint8_t, 256> places;
-  places.fill(unlisted);
-  for (uint8_t i = 0; i < std::size(listed_pages); i++) places[listed_pages[i]] = i;
-  return places;
-}();
-static_assert(std::size(tables::general_weights) == 256 * std::size(listed_pages));
-
-unsigned weight_of(char32_t code) {
-  if (code > 0xFFFF) return 0xFFFD;
-  uint8_t place = place_of_page[code >> 8];
-  return place == unlisted ? code : tables::general_weights[place << 8 | (code & 0xFF)];
-}
+unsigned weight_of(char32_t code) { return code > 0xFFFF ? 0xFFFD : tables::general_weights[code]; }
 
 struct Bytes {
   const uint8_t *at, *end;

@@ -25,11 +25,10 @@ enum StateFlag : uint32_t {
   always = compiled | uses_sort_keys | unicode | ready | available | supplementary,
 };
 
-constexpr MY_COLL_PARAM zh_coll_param{
-    .order = tables::chinese_order, .reorder = true, .last_primary = 0xF643, .closes_sequences = true};
-constexpr MY_COLL_PARAM ja_coll_param{.order = tables::japanese_order, .reorder = true};
-constexpr MY_COLL_PARAM hr_coll_param{.order = tables::latin_then_cyrillic_order, .reorder = true};
-constexpr MY_COLL_PARAM ru_coll_param{.order = tables::cyrillic_first_order, .reorder = true};
+constexpr MY_COLL_PARAM zh_coll_param{.order = tables::chinese_order, .last_primary = 0xF643, .closes_sequences = true};
+constexpr MY_COLL_PARAM ja_coll_param{.order = tables::japanese_order};
+constexpr MY_COLL_PARAM hr_coll_param{.order = tables::latin_then_cyrillic_order};
+constexpr MY_COLL_PARAM ru_coll_param{.order = tables::cyrillic_first_order};
 constexpr MY_COLL_PARAM da_coll_param{.case_first = true};
 constexpr MY_COLL_PARAM vi_coll_param{.normalize = true};
 constexpr MY_COLL_PARAM no_coll_param{};

@@ -1,8 +1,6 @@
 #include "collation/tailoring.hpp"
 
 #include <algorithm>
-#include <memory>
-#include <unordered_map>
 
 #include "collation/utf8.hpp"
 
@@ -11,72 +9,68 @@ namespace {
 
 constexpr size_t max_elements = 8;
 
-std::u32string_view used(const MY_COLL_RULE::Sequence& sequence) {
-  return {sequence.data(), size_t(std::find(sequence.begin(), sequence.end(), 0) - sequence.begin())};
-}
-
 std::string named(char32_t code) {
   char text[16];
   snprintf(text, sizeof text, "U+%04X", unsigned(code));
   return text;
 }
 
-/// What the reset of a rule weighs, in the order as tailored so far.
-Elements reset_elements(const Tailoring& tailoring, const MY_COLL_RULE& rule) {
-  Elements elements;
-  for (std::u32string_view rest = used(rule.reset_chars); !rest.empty();) {
-    Elements next;
-    size_t length = tailoring.contractions.empty() ? 1 : rest.size();
-    for (; length > 1; length--) {
-      auto contraction = tailoring.contractions.find(std::u32string(rest.substr(0, length)));
-      if (contraction == tailoring.contractions.end()) continue;
-      next = contraction->second;
-      break;
-    }
-    if (length == 1) next = tailoring.elements(rest[0]);
-    for (const Element& element : next) elements.push_back(element);
-    rest.remove_prefix(length);
+void check_characters(const MY_COLL_RULE& rule, enum_uca_ver version) {
+  char32_t last = version == enum_uca_ver::UCA_V400 ? 0xFFFF : 0x10FFFF;
+  for (auto& sequence : {rule.target_chars, rule.reset_chars}) {
+    char32_t largest = *std::max_element(sequence.begin(), sequence.end());
+    if (largest > last) throw TailoringError(named(largest) + " is not a character of this version");
   }
-  return elements;
+}
+
+/// Takes a tailored sequence or a single character off the front of `rest`.
+Elements next_elements(const Tailoring& tailoring, std::u32string_view& rest) {
+  for (size_t length = rest.size(); length > 1; length--) {
+    auto contraction = tailoring.contractions.find(rest.substr(0, length));
+    if (contraction == tailoring.contractions.end()) continue;
+    rest.remove_prefix(length);
+    return contraction->second;
+  }
+  char32_t code = rest[0];
+  rest.remove_prefix(1);
+  return tailoring.elements(code);
 }
 
 /// Lowers the last weight before the final element: the rule's target comes before the reset on this level.
-void step_before(Elements& elements, int level, const char* name, char32_t reset, bool expands) {
+void step_before(Elements& elements, int level, char32_t reset, bool expands) {
   for (size_t i = elements.count - 1; i-- > 0;) {
     if (!elements[i][level]) continue;
     elements[i][level]--;
     if (expands) elements[elements.count - 1][level] += 0x1000 >> 4 * level;
     return;
   }
-  throw TailoringError(std::string("nothing ") + name + " before " + named(reset));
+  static constexpr const char* names[] = {"primary", "secondary", "tertiary"};
+  throw TailoringError(std::string("nothing ") + names[level] + " before " + named(reset));
 }
 
-Elements target_elements(const Tailoring& tailoring, const MY_COLL_RULE& rule, const MY_COLL_RULE_LIST& list,
-                         const MY_COLL_PARAM& params, const MY_UCA_INFO* defaults) {
-  // Tailored letters have an element of their own that tells them from the one they follow.
-  const Element extra = {uint16_t(params.last_primary + 1), 0x115, 0x20};
-  Elements elements = reset_elements(tailoring, rule);
-  bool has_levels = list.version == enum_uca_ver::UCA_V900;
-  if (has_levels) {
+/// What the target of a rule weighs.
+Elements target_elements(const Tailoring& tailoring, const MY_COLL_RULE& rule, const MY_COLL_RULE_LIST& list) {
+  Elements elements;  // of the reset, in the order as tailored so far
+  for (std::u32string_view rest = used(rule.reset_chars); !rest.empty();) {
+    for (const Element& element : next_elements(tailoring, rest)) elements.push_back(element);
+  }
+  int levels = list.version == enum_uca_ver::UCA_V900 ? 3 : 1;
+  if (levels == 3) {
+    // A tailored letter has an element of its own that tells it from the one it follows.
+    const Element first_own = {uint16_t(tailoring.params.last_primary + 1), 0x115, 0x20};
+    Element own{};
+    for (int level = 0; level < 3; level++) own[level] = rule.level_shift[level] ? first_own[level] : 0;
     elements.count = std::min(elements.count, max_elements);
-    bool shifted = rule.level_shift[0] || rule.level_shift[1] || rule.level_shift[2];
-    if (shifted && elements.count < max_elements) {
-      Element last{};
-      for (int level = 0; level < 3; level++) last[level] = rule.level_shift[level] ? extra[level] : 0;
-      elements.push_back(last);
-    }
-    if (defaults) mark_case(rule, *defaults, extra[0], elements);
+    if (own != Element{} && elements.count < max_elements) elements.push_back(own);
+    if (tailoring.params.case_first) mark_case(tailoring, rule, elements);
   }
   if (elements.count == 0) {
     if (rule.level_shift[0]) elements.push_back({uint16_t(rule.level_shift[0]), 0, 0});
     return elements;
   }
-  for (int level = 0; level < (has_levels ? 3 : 1); level++) {
-    elements[elements.count - 1][level] += rule.level_shift[level];
-  }
-  static constexpr const char* names[] = {"primary", "secondary", "tertiary"};
-  if (rule.before >= 1 && rule.before <= (has_levels ? 3 : 1)) {
-    step_before(elements, rule.before - 1, names[rule.before - 1], rule.reset_chars[0], list.shift_after_expands);
+  for (int level = 0; level < levels; level++) elements[elements.count - 1][level] += rule.level_shift[level];
+  if (rule.before >= 1 && rule.before <= levels) {
+    step_before(elements, rule.before - 1, rule.reset_chars[0], list.shift_after_expands);
   }
   return elements;
 }
@@ -84,35 +78,30 @@ Elements target_elements(const Tailoring& tailoring, const MY_COLL_RULE& rule, c
 /// Moves the sequences to where the scanner finds them: at the character that is looked up first.
 void place_sequences(Tailoring& tailoring) {
   MY_UCA_INFO& info = tailoring.info;
-  std::unordered_map<char32_t, size_t> numbers;
   auto special = [&](char32_t code) -> SpecialCharacter& {
-    auto [entry, is_new] = numbers.try_emplace(code, info.special_characters.size());
-    if (is_new) {
+    if (info.weights(code).kind() != PackedWeights::Special) {
       info.special_characters.push_back({info.weights(code), {}, {}});
-      tailoring.set(code, PackedWeights::at(PackedWeights::Special, uint32_t(entry->second)));
+      tailoring.set(code, PackedWeights(PackedWeights::Special, uint32_t(info.special_characters.size() - 1)));
     }
-    return info.special_characters[entry->second];
+    return info.special_characters[info.weights(code).place()];
   };
-  auto string = [&](Elements elements) {
+  auto sequence = [&](Elements elements) {
     if (elements.count == 0) elements.push_back({});
-    return add_string(info, elements);
+    return PackedWeights(PackedWeights::Sequence, add_string(info, elements));
   };
-  for (auto& [sequence, elements] : tailoring.contractions) {
+  for (auto& [characters, elements] : tailoring.contractions) {
     std::string text;
-    for (char32_t code : sequence) append_utf8(text, code);
-    for (char32_t code : sequence.substr(1)) info.continues.set(code % info.continues.size());
-    special(sequence[0]).contractions.push_back({text, string(elements)});
+    for (char32_t code : characters) append_utf8(text, code);
+    for (char32_t code : characters.substr(1)) info.continues.set(code % info.continues.size());
+    special(characters[0]).contractions.push_back({text, sequence(elements)});
+  }
+  for (auto& [characters, elements] : tailoring.contexts) {
+    auto [code, before] = characters;
+    info.continues.set(code % info.continues.size());
+    special(code).contexts.push_back({before, sequence(elements)});
   }
   info.has_contexts = !tailoring.contexts.empty();
   info.has_sequences = info.has_contexts || !tailoring.contractions.empty();
-  for (auto& [characters, elements] : tailoring.contexts) {
-    info.continues.set(characters.first % info.continues.size());
-    special(characters.first).contexts.push_back({characters.second, string(elements)});
-  }
-  for (SpecialCharacter& character : info.special_characters) {
-    std::stable_sort(character.contractions.begin(), character.contractions.end(),
-                     [](auto& a, auto& b) { return a.text.size() > b.text.size(); });
-  }
 }
 
 const uint16_t* order_of(enum_uca_ver version, const MY_COLL_PARAM& params) {
@@ -135,21 +124,14 @@ void Tailoring::set(char32_t code, PackedWeights weights) {
 
 MY_UCA_INFO tailor(std::string_view rules, enum_uca_ver version, const MY_COLL_PARAM& params) {
   MY_COLL_RULE_LIST list = parse_tailoring(rules, version);
-  Tailoring tailoring{built_in_weights(order_of(list.version, params))};
+  Tailoring tailoring{built_in_weights(order_of(list.version, params)), params};
   if (list.version == enum_uca_ver::UCA_V900) {
     add_canonical_closure(list.rules, params.closes_sequences);
     if (params.normalize) add_mark_decompositions(list.rules);
   }
-  std::unique_ptr<MY_UCA_INFO> defaults;
-  if (params.case_first) defaults = std::make_unique<MY_UCA_INFO>(tailoring.info);
-
-  char32_t last_code = list.version == enum_uca_ver::UCA_V400 ? 0xFFFF : 0x10FFFF;
   for (const MY_COLL_RULE& rule : list.rules) {
-    for (auto& sequence : {rule.target_chars, rule.reset_chars}) {
-      char32_t largest = *std::max_element(sequence.begin(), sequence.end());
-      if (largest > last_code) throw TailoringError(named(largest) + " is not a character of this version");
-    }
-    Elements elements = target_elements(tailoring, rule, list, params, defaults.get());
+    check_characters(rule, list.version);
+    Elements elements = target_elements(tailoring, rule, list);
     std::u32string_view target = used(rule.target_chars);
     if (target.size() == 1) {
       tailoring.set(target[0], pack(tailoring.info, elements));
@@ -159,7 +141,6 @@ MY_UCA_INFO tailor(std::string_view rules, enum_uca_ver version, const MY_COLL_P
       tailoring.contractions[std::u32string(target)] = elements;
     }
   }
-
   if (params.case_first) {
     for (uint16_t& weight : tailoring.info.tertiary_weights) weight |= weight ? case_mark(weight) : 0;
   }

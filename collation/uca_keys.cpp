@@ -164,7 +164,7 @@ size_t my_strnxfrm_uca_900(const CHARSET_INFO& collation, uint8_t* key, size_t c
 /// Eight weights for each four bytes begun, on every level and once more where scripts are moved.
 size_t my_strnxfrmlen_uca_900(const CHARSET_INFO& collation, size_t length) {
   size_t weights = (length + 3) / 4 * 8, levels = collation.compare_levels;
-  bool reorder = collation.collation_params && collation.collation_params->reorder;
+  bool reorder = collation.collation_params && collation.collation_params->order != tables::uca900_order;
   return 2 * (weights * (levels + reorder) + levels - 1);
 }
 

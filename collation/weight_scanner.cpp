@@ -12,44 +12,47 @@ int kana_letter(char32_t code) {
   return within(code, 0x30A1, 0x30FA) || within(code, 0xFF66, 0xFF9D) ? katakana : 0;
 }
 
-}  // namespace
-
+/// Letters, and marks that repeat or lengthen a letter.
 int kana_weight(char32_t code) {
-  if (within(code, 0x309D, 0x309E)) return hiragana;  // marks that repeat or lengthen a letter
+  if (within(code, 0x309D, 0x309E)) return hiragana;
   return within(code, 0x30FC, 0x30FE) ? katakana : kana_letter(code);
 }
 
-int kana_weight_after(char32_t before, const uint16_t* string) {
-  int weight = kana_letter(before);
-  return weight || string[0] < 2 ? weight : string[1 + 3];
-}
+}  // namespace
 
 template <Level level>
-size_t weigh_long(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
+size_t weigh_elements(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
+  const Elements elements = elements_of(info, unit.weights, unit.code);
   size_t count = 0;
-  auto put = [&](unsigned weight) {
-    bool translated = level == Tertiary && weight < info.tertiary_weights.size();
-    out[count++] = translated ? info.tertiary_weights[weight] : uint16_t(weight);
-  };
-  bool is_sequence = unit.weights.kind() == PackedWeights::Special;
-  if (unit.weights.kind() == PackedWeights::Hangul || unit.weights.kind() == PackedWeights::Tangut) {
-    for (const Element& element : elements_of(info, unit.weights, unit.code)) {
-      if (element[level]) put(element[level]);
-    }
-    return count;
-  }
-  const uint16_t* string = is_sequence ? info.own_strings.data() + unit.weights.place() : info.string(unit.weights);
-  if (!string[1 + level] && !is_sequence) return 0;  // no first weight, no others
-  put(string[1 + level]);
-  for (unsigned i = 1; i < string[0]; i++) {
-    if (uint16_t weight = string[1 + 3 * i + level]) put(weight);
+  for (size_t i = 0; i < elements.count; i++) {
+    uint16_t weight = elements[i][level];
+    if (level == Tertiary && weight < info.tertiary_weights.size()) weight = info.tertiary_weights[weight];
+    if (weight || (i == 0 && unit.weights.kind() == PackedWeights::Sequence)) out[count++] = weight;
   }
   return count;
 }
 
-template size_t weigh_long<Primary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
-template size_t weigh_long<Secondary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
-template size_t weigh_long<Tertiary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
+template size_t weigh_elements<Primary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
+template size_t weigh_elements<Secondary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
+template size_t weigh_elements<Tertiary>(const MY_UCA_INFO&, const Unit&, uint16_t*);
+
+template <>
+size_t weigh<Kana>(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
+  if (unit.weights.kind() != PackedWeights::Sequence) return (out[0] = uint16_t(kana_weight(unit.code))) != 0;
+  // A mark is written in the kana of the letter before it.
+  out[0] = uint16_t(kana_letter(unit.code));
+  const Elements elements = elements_of(info, unit.weights, unit.code);
+  if (!out[0] && elements.count > 1) out[0] = elements[1][Primary];
+  return 1;
+}
+
+bool has_kana(const MY_UCA_INFO& info, std::string_view text) {
+  WeightScanner scanner(info, text);
+  for (Unit unit; scanner.read(unit);) {
+    if (unit.weights.kind() != PackedWeights::Sequence && kana_weight(unit.code)) return true;
+  }
+  return false;
+}
 
 bool continues_sequence(const MY_UCA_INFO& info, std::string_view text) {
   auto start = reinterpret_cast<const uint8_t*>(text.data());
@@ -57,29 +60,19 @@ bool continues_sequence(const MY_UCA_INFO& info, std::string_view text) {
   return mb_wc(code, start, start + text.size()) > 0 && info.continues[code % info.continues.size()];
 }
 
-bool has_kana(const MY_UCA_INFO& info, std::string_view text) {
-  WeightScanner scanner(info, text);
-  for (Unit unit; scanner.read(unit);) {
-    if (unit.weights.kind() != PackedWeights::Special && kana_weight(unit.code)) return true;
-  }
-  return false;
-}
-
 int WeightScanner::read_special(Unit& unit, int length) {
   const SpecialCharacter& character = info_.special_characters[unit.weights.place()];
-  auto sequence = [](uint32_t string) { return PackedWeights::at(PackedWeights::Special, string); };
   if (!character.contexts.empty()) {
     char32_t before = neighbour();
-    auto context = std::lower_bound(character.contexts.begin(), character.contexts.end(), before,
-                                    [](const ContextWeights& entry, char32_t code) { return entry.before < code; });
+    auto context = std::ranges::lower_bound(character.contexts, before, {}, &ContextWeights::before);
     if (context != character.contexts.end() && context->before == before) {
-      unit = {sequence(context->string), before};
+      unit = {context->weights, before};
       return length;
     }
   }
   for (const MY_CONTRACTION& contraction : character.contractions) {
     if (!rest().starts_with(contraction.text)) continue;
-    unit = {sequence(contraction.string), 0};
+    unit.weights = contraction.weights;
     return int(contraction.text.size());
   }
   unit.weights = character.alone;

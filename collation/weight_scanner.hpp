@@ -11,36 +11,25 @@ namespace collation {
 
 enum Level { Primary, Secondary, Tertiary, Kana };
 
-/// A character, or a sequence that weighs as one: then the weights are `Special` and their place is in the own strings.
+/// A character, or a sequence that weighs as one.
 struct Unit {
   PackedWeights weights;
-  char32_t code;  // of a sequence with a context: the character before
+  char32_t code;  // of a character in a context: the one before
 };
 
 /// No character or sequence has more weights on one level.
-inline constexpr size_t longest_unit = 24;
-
-/// The weight of a character on the level that tells hiragana from katakana, 0 for all others.
-int kana_weight(char32_t code);
-/// Likewise for a mark that weighs together with the letter before it.
-int kana_weight_after(char32_t before, const uint16_t* string);
+inline constexpr size_t longest_unit = std::size(Elements().values);
 
 /// `weigh` for the rarer kinds of weights.
 template <Level level>
-size_t weigh_long(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out);
+size_t weigh_elements(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out);
 
 /// Writes the weights of one level and returns how many they are. Only the first weight of a sequence may be 0.
 template <Level level>
 inline size_t weigh(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
   const PackedWeights weights = unit.weights;
-  if constexpr (level == Kana) {
-    bool is_sequence = weights.kind() == PackedWeights::Special;
-    const uint16_t* string = info.own_strings.data() + weights.place();
-    out[0] = uint16_t(is_sequence ? kana_weight_after(unit.code, string) : kana_weight(unit.code));
-    return out[0] || is_sequence;
-  }
   if (weights.kind() > PackedWeights::Implicit) [[unlikely]]
-    return weigh_long<level>(info, unit, out);
+    return weigh_elements<level>(info, unit, out);
 
   // No branches here: which kind comes next can't be foreseen.
   bool letter = weights.primary(), accent = weights.accent();
@@ -55,6 +44,13 @@ inline size_t weigh(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
   return size_t(letter) + accent;
 }
 
+/// The last level tells hiragana from katakana; other characters have no weight there.
+template <>
+size_t weigh<Kana>(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out);
+
+/// Whether a text has that level.
+bool has_kana(const MY_UCA_INFO& info, std::string_view text);
+
 /// Whether the first character may weigh together with one before it.
 bool continues_sequence(const MY_UCA_INFO& info, std::string_view text);
 
@@ -62,9 +58,6 @@ bool continues_sequence(const MY_UCA_INFO& info, std::string_view text);
 inline bool changes_on_later_levels(const MY_UCA_INFO& info, std::string_view text) {
   return info.has_contexts && continues_sequence(info, text);
 }
-
-/// Whether a text has a level for kana.
-bool has_kana(const MY_UCA_INFO& info, std::string_view text);
 
 /// Reads a text up to its end or its first ill-formed byte, once for each level.
 class WeightScanner {

@@ -13,12 +13,13 @@ MY_UCA_INFO built_in_weights(const uint16_t* order) {
   return info;
 }
 
-HangulLetters::HangulLetters(char32_t syllable) {
-  unsigned number = syllable - 0xAC00;
-  letters[0] = 0x1100 + number / 588;
-  letters[1] = 0x1161 + number % 588 / 28;
-  letters[2] = 0x11A7 + number % 28;
-  count = number % 28 ? 3 : 2;
+/// Appends the elements of the two or three letters that a Korean syllable is written with.
+static void add_hangul_letters(const MY_UCA_INFO& info, char32_t syllable, Elements& elements) {
+  unsigned number = syllable - 0xAC00, last = number % 28;
+  for (char32_t letter : {0x1100 + number / 588, 0x1161 + number % 588 / 28, 0x11A7 + last}) {
+    if (letter == 0x11A7) continue;  // no last letter
+    for (const Element& element : elements_of(info, info.weights(letter), letter)) elements.push_back(element);
+  }
 }
 
 Elements elements_of(const MY_UCA_INFO& info, PackedWeights weights, char32_t code) {
@@ -26,66 +27,51 @@ Elements elements_of(const MY_UCA_INFO& info, PackedWeights weights, char32_t co
   uint16_t primary = weights.primary(), tertiary = uint16_t(weights.tertiary());
   switch (weights.kind()) {
     case PackedWeights::Plain:
+      if (primary) elements.push_back({primary, 0x20, tertiary});
+      if (weights.accent()) elements.push_back({0, uint16_t(0x20 + weights.accent()), usual_tertiary});
+      break;
     case PackedWeights::Prefixed:
-      if (weights.kind() == PackedWeights::Prefixed) {
-        elements.push_back({hidden_script_lead, 0x20, tertiary});
-        elements.push_back({primary, 0, 0});
-      } else if (primary) {
-        elements.push_back({primary, 0x20, tertiary});
-      }
-      if (weights.accent()) elements.push_back({0, uint16_t(0x20 + weights.accent()), 2});
+      elements.push_back({hidden_script_lead, 0x20, tertiary});
+      elements.push_back({primary, 0, 0});
+      if (weights.accent()) elements.push_back({0, uint16_t(0x20 + weights.accent()), usual_tertiary});
       break;
     case PackedWeights::Implicit:
     case PackedWeights::Tangut:
       elements.push_back({primary, 0x20, tertiary});
       elements.push_back({implicit_trail(weights, code), 0, 0});
       break;
-    case PackedWeights::BuiltInString:
-    case PackedWeights::OwnString: {
-      const uint16_t* string = info.string(weights);
-      for (unsigned i = 0; i < string[0]; i++) {
-        elements.push_back({string[1 + 3 * i], string[2 + 3 * i], string[3 + 3 * i]});
-      }
+    case PackedWeights::String:
+    case PackedWeights::Sequence: {
+      constexpr size_t built_in = std::size(tables::weight_strings);
+      size_t place = weights.place();
+      const uint16_t* string = place < built_in ? tables::weight_strings + place : &info.own_strings[place - built_in];
+      for (int left = *string++; left > 0; left--, string += 3) elements.push_back({string[0], string[1], string[2]});
       break;
     }
     case PackedWeights::Special:
       return elements_of(info, info.special_characters[weights.place()].alone, code);
     case PackedWeights::Hangul:
-      for (char32_t letter : HangulLetters(code)) {
-        for (const Element& element : elements_of(info, info.weights(letter), letter)) elements.push_back(element);
-      }
+      add_hangul_letters(info, code, elements);
   }
   return elements;
 }
 
 PackedWeights pack(MY_UCA_INFO& info, const Elements& elements) {
-  uint32_t bits = 0;
+  Element letter{}, accent{};
   size_t packed = 0;
-  if (elements.count > 0 && elements[0][0]) {
-    auto [primary, secondary, tertiary] = elements[0];
-    if (secondary == 0x20 && tertiary && tertiary < 0x20) {
-      bits = uint32_t(primary | tertiary << 16);
-      packed = 1;
-      if (primary == hidden_script_lead && elements.count > 1 && elements[1][0] && !elements[1][1]) {
-        bits = uint32_t(PackedWeights::Prefixed << 29 | elements[1][0] | tertiary << 16);
-        packed = 2;
-      }
-    }
+  if (packed < elements.count && elements[packed][0]) letter = elements[packed++];
+  if (packed < elements.count && !elements[packed][0]) accent = elements[packed++];
+  bool letter_fits = letter == Element{} || (letter[1] == 0x20 && letter[2] && letter[2] < 0x20);
+  bool accent_fits = accent == Element{} || (accent[1] > 0x20 && accent[1] < 0x120 && accent[2] == usual_tertiary);
+  if (packed < elements.count || !letter_fits || !accent_fits) {
+    return PackedWeights(PackedWeights::String, add_string(info, elements));
   }
-  if (packed < elements.count) {
-    auto [primary, secondary, tertiary] = elements[packed];
-    if (!primary && secondary > 0x20 && secondary < 0x120 && tertiary == 2) {
-      bits |= uint32_t(secondary - 0x20) << 21;
-      if (packed == 0) bits |= 2 << 16;
-      packed++;
-    }
-  }
-  if (packed == elements.count) return PackedWeights(bits);
-  return PackedWeights::at(PackedWeights::OwnString, add_string(info, elements));
+  unsigned accent_number = accent[1] ? accent[1] - 0x20 : 0;
+  return PackedWeights(accent_number << 21 | letter[2] << 16 | letter[0]);
 }
 
 uint32_t add_string(MY_UCA_INFO& info, const Elements& elements) {
-  size_t place = info.own_strings.size();
+  size_t place = std::size(tables::weight_strings) + info.own_strings.size();
   info.own_strings.push_back(uint16_t(elements.count));
   for (const Element& element : elements) {
     info.own_strings.insert(info.own_strings.end(), element.begin(), element.end());

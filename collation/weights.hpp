@@ -5,6 +5,7 @@
 #include <bitset>
 #include <cstdint>
 #include <deque>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -15,37 +16,44 @@ namespace collation {
 /// One collation element: a primary, a secondary and a tertiary weight; 0 is no weight.
 using Element = std::array<uint16_t, 3>;
 
+/// Tertiary weights of capitals, and of small letters and most other characters.
+inline constexpr uint16_t capital_tertiary = 8, usual_tertiary = 2;
+
+/// The elements of a character or sequence, in order. What is more than the most that a collation reads is left out.
 struct Elements {
   Element values[24];
   size_t count = 0;
 
   void push_back(const Element& element) {
-    if (count < 24) values[count++] = element;
+    if (count < std::size(values)) values[count++] = element;
   }
   Element& operator[](size_t i) { return values[i]; }
   const Element& operator[](size_t i) const { return values[i]; }
+  Element* begin() { return values; }
+  Element* end() { return values + count; }
   const Element* begin() const { return values; }
   const Element* end() const { return values + count; }
 };
 
-/// The weights of one code point in 32 bits. Nearly every character is a letter, or a letter with one accent:
-/// [primary 20 tertiary] and [0 20+accent 2], either of them may be missing. The others point elsewhere.
+/// What a code point weighs, in 32 bits. Nearly every character is a letter, [primary 20 tertiary], an accent,
+/// [0 20+accent 2], or a letter with an accent. From the lowest bit up, these are 16 bits of primary weight, 5 of
+/// tertiary weight, 8 of accent, and 3 that tell the kind. The kinds after `Implicit` have a place instead.
 class PackedWeights {
  public:
   enum Kind : uint32_t {
     Plain,
-    Prefixed,       // plain, with `hidden_script_lead` before the primary weight
-    Implicit,       // [primary 20 2] and a second element made of the code point's low bits
-    BuiltInString,  // the place of elements in the built-in strings
-    OwnString,      // the place of elements in the collation's own strings
-    Special,        // the number of a `SpecialCharacter`: what it weighs depends on its neighbours
-    Hangul,         // a Korean syllable weighs like its letters
-    Tangut,         // like implicit, with the distance from the first Tangut character
+    Prefixed,  // plain, with `hidden_script_lead` before the primary weight
+    Implicit,  // [primary 20 2] and a second element made of the code point's low bits
+    String,    // any elements: the place of a string
+    Sequence,  // likewise, of several characters or of one in its context; only the scanner meets these
+    Special,   // the number of a `SpecialCharacter`: what it weighs depends on its neighbours
+    Hangul,    // a Korean syllable weighs like its letters
+    Tangut,    // like implicit, with the distance from the first Tangut character
   };
 
   PackedWeights() = default;
-  constexpr explicit PackedWeights(uint32_t bits) : bits_(bits) {}
-  static constexpr PackedWeights at(Kind kind, uint32_t place) { return PackedWeights(kind << 29 | place); }
+  explicit PackedWeights(uint32_t bits) : bits_(bits) {}
+  PackedWeights(Kind kind, uint32_t place) : bits_(kind << 29 | place) {}
 
   uint32_t bits() const { return bits_; }
   Kind kind() const { return Kind(bits_ >> 29); }
@@ -62,36 +70,33 @@ class PackedWeights {
 /// each of theirs.
 inline constexpr uint16_t hidden_script_lead = 0xFB86;
 
-/// A sequence of characters that weighs as one.
+/// Several characters that weigh as one, starting with the one that holds this.
 struct MY_CONTRACTION {
   std::string text;
-  uint32_t string;  // place in the own strings
+  PackedWeights weights;
 };
 
-/// A character weighs this after `before`.
+/// What a character weighs when it follows `before`.
 struct ContextWeights {
   char32_t before;
-  uint32_t string;
+  PackedWeights weights;
 };
 
 struct SpecialCharacter {
   PackedWeights alone;
-  std::vector<MY_CONTRACTION> contractions;  // that start with it, longer ones first
+  std::vector<MY_CONTRACTION> contractions;  // longer ones first
   std::vector<ContextWeights> contexts;      // ordered by the character before
 };
-
-/// Tertiary weights of capitals, and of small letters and most other characters.
-inline constexpr uint16_t capital_tertiary = 8, usual_tertiary = 2;
 
 /// All weights of one collation. Pages that no tailoring changes are those of the built-in tables.
 struct MY_UCA_INFO {
   std::array<const uint32_t*, 0x1100> weight_pages;  // `PackedWeights` of 256 code points each
-  std::vector<uint16_t> own_strings;                 // a count, then so many elements
   std::deque<std::array<uint32_t, 256>> own_pages;   // those that differ from the built-in ones
+  std::vector<uint16_t> own_strings;                 // places go on behind those of the built-in ones
   std::vector<SpecialCharacter> special_characters;
-  std::bitset<4096> continues;  // by low bits of a code point: may weigh together with what stands before it
 
   bool has_sequences = false, has_contexts = false;
+  std::bitset<4096> continues;  // by low bits of a code point: may weigh together with what stands before it
 
   /// What a tertiary weight below 32 looks like: where capitals come first, it says so.
   std::array<uint16_t, 32> tertiary_weights;
@@ -101,11 +106,6 @@ struct MY_UCA_INFO {
   bool simple_ascii = false;  // printable characters have single weights, and only case tells letters from capitals
 
   PackedWeights weights(char32_t code) const { return PackedWeights(weight_pages[code >> 8][code & 0xFF]); }
-
-  const uint16_t* string(PackedWeights weights) const {
-    return (weights.kind() == PackedWeights::BuiltInString ? tables::weight_strings : own_strings.data()) +
-           weights.place();
-  }
 };
 
 /// The weights in one of the orders in the tables, such as `tables::uca900_order`.
@@ -116,21 +116,12 @@ inline uint16_t implicit_trail(PackedWeights weights, char32_t code) {
   return uint16_t(0x8000 | (weights.kind() == PackedWeights::Tangut ? code - 0x17000 : code & 0x7FFF));
 }
 
-/// The two or three letters of a Korean syllable.
-struct HangulLetters {
-  explicit HangulLetters(char32_t syllable);
-  const char32_t* begin() const { return letters; }
-  const char32_t* end() const { return letters + count; }
-
-  char32_t letters[3];
-  int count;
-};
-
-/// The elements of a character that stands alone.
+/// The elements of a character that stands alone, or of a sequence.
 Elements elements_of(const MY_UCA_INFO& info, PackedWeights weights, char32_t code);
 
-/// Packs the elements of a character; what doesn't fit goes into the own strings.
+/// Packs elements; what doesn't fit goes into the own strings.
 PackedWeights pack(MY_UCA_INFO& info, const Elements& elements);
+/// Returns the place of the new string.
 uint32_t add_string(MY_UCA_INFO& info, const Elements& elements);
 
 /// Fills the tables for ASCII. The last step of making a collation.

@@ -56,7 +56,7 @@ class WeightPages:
                 bits = PREFIXED | rest.pop(1)[0] | tertiary << 16
             rest.pop(0)
         if rest and rest[0][0] == 0 and 0x20 < rest[0][1] <= 0x11F and rest[0][2] == 2:
-            bits |= rest.pop(0)[1] - 0x20 << 21 | (0 if bits else 2 << 16)
+            bits |= rest.pop(0)[1] - 0x20 << 21
         return STRING | self.place(tuple(elements)) if rest else bits
 
     def place(self, elements):
@@ -245,25 +245,27 @@ def canonical_decomposition(characters, code):
 
 
 def decompositions():
-    """Rows of a code point and up to four code points."""
+    """Rows of a code point and the up to four that it is composed of."""
     characters = read_characters("9.0.0")
-    rows, compatible = [], []
+    rows = []
     for code, fields in characters.items():
-        if fields[5].startswith("<"):
-            compatible.append(code)
-        elif fields[5]:
+        if fields[5] and not fields[5].startswith("<"):
             parts = canonical_decomposition(characters, code)
             rows.append([code] + parts + [0] * (4 - len(parts)))
+    expect("all decompositions", sum(fields[5] != "" for fields in characters.values()), 5722)
     expect("canonical decompositions", len(rows), 2060)
-    expect("all decompositions", len(rows) + len(compatible), 5722)
-    by_first = sorted(range(len(rows)), key=lambda i: rows[i][1])
-    marks = [code << 8 | int(f[3]) for code, f in characters.items() if int(f[3]) and f[2] == "Mn"]
+    return rows
+
+
+def combining_marks():
+    """Rows of a mark and its class."""
+    marks = [[code, int(f[3])] for code, f in read_characters("9.0.0").items() if int(f[3]) and f[2] == "Mn"]
     expect("combining marks", len(marks), 794)
-    return [code for row in rows for code in row], by_first, compatible, marks
+    return marks
 
 
 # The pages that hold letters with case or diacritics. Every other character weighs its own code point.
-GENERAL_PAGES = [0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF]
+GENERAL_PAGES = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x1E, 0x1F, 0x21, 0x24, 0xFF}
 
 
 def general_weights():
@@ -289,7 +291,7 @@ def general_weights():
     }  # fmt: skip
     for code, wanted in pinned.items():
         expect(f"general weight of U+{code:04X}", weight(code), wanted)
-    return [weight(page << 8 | low) for page in GENERAL_PAGES for low in range(256)]
+    return [weight(code) if code >> 8 in GENERAL_PAGES else code for code in range(0x10000)]
 
 
 # ---- Tailorings ----
@@ -321,18 +323,20 @@ orders = {
 tables = [("weight_pages", "uint32_t", [packed for page in weights.pages for packed in page])]
 tables += [("weight_strings", "uint16_t", weights.strings)]
 tables += [(f"{name}_order", "uint16_t", numbers) for name, numbers in orders.items()]
-canonical, by_first, compatible, marks = decompositions()
-tables += [("canonical_decompositions", "uint32_t", canonical), ("decompositions_by_first", "uint16_t", by_first)]
-tables += [("compatibility_characters", "uint32_t", compatible), ("combining_classes", "uint32_t", marks)]
+tables += [("decompositions", "Decomposition", decompositions()), ("combining_marks", "CombiningMark", combining_marks())]
 tables += [("general_weights", "uint16_t", general_weights())]
 tables += [("ja_rules", "char", read_rules("ja_cldr_30.rules.txt"))]
 tables += [("zh_rules", "char", read_rules("zh_cldr_30.rules.txt"))]
 
-data, lines = b"", ["// Made by collation/tools/make_tables.py: what lies where in tables.bin.\n"]
+# How the types of collation/tables.hpp lie in memory.
+formats = {"uint32_t": "I", "uint16_t": "H", "char": "B", "Decomposition": "5I", "CombiningMark": "2I"}
+data, lines = bytearray(), ["// Made by collation/tools/make_tables.py: type, name, count, and where it lies in tables.bin.\n"]
 for name, type_name, values in tables:
     data += b"\0" * (-len(data) % 64)
-    lines.append(f"TABLE({type_name}, {name}, {len(data)}, {len(values)})\n")
-    data += struct.pack(f"<{len(values)}{ {'uint32_t': 'I', 'uint16_t': 'H', 'char': 'B'}[type_name] }", *values)
+    start = len(data)
+    for value in values:
+        data += struct.pack("<" + formats[type_name], *(value if isinstance(value, list) else [value]))
+    lines.append(f"TABLE({type_name}, {name}, {len(values)}, {start}, {len(data) - start})\n")
 target.mkdir(exist_ok=True)
 (target / "tables.bin").write_bytes(data)
 (target / "tables.inc").write_text("".join(lines))
