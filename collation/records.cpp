@@ -1,7 +1,7 @@
 #include "collation/records.hpp"
 
-#include <algorithm>
 #include <array>
+#include <unordered_map>
 
 #include "collation/handlers.hpp"
 #include "collation/tables.hpp"
@@ -78,7 +78,7 @@ constexpr CHARSET_INFO uca_900(uint32_t id, std::string_view name, uint8_t level
 
 using namespace tailorings;
 
-constexpr std::array records = {
+constinit std::array records = {
     binary(309, "utf8mb4_0900_bin", my_collation_utf8mb4_0900_bin_handler, PadMode::NoPad),
     binary(46, "utf8mb4_bin", my_collation_utf8mb4_bin_handler, PadMode::PadSpace),
     record(45, "utf8mb4_general_ci", my_collation_utf8mb4_general_ci_handler),
@@ -170,44 +170,17 @@ constexpr std::array records = {
     uca_900(323, "utf8mb4_mn_cyrl_0900_as_cs", 3, "", &ru_coll_param),
 };
 
-// Names differ in the eight bytes behind "utf8mb4_" or in the last eight; these make the place in a table.
-constexpr size_t shortest_name = 11;
-constexpr uint8_t no_record = 0xFF;
-static_assert(records.size() < no_record);
-
-constexpr uint64_t eight_bytes(std::string_view text, size_t at) {
-  uint64_t bytes = 0;
-  for (size_t i = 0; i < 8; i++) bytes |= uint64_t(uint8_t(text[at + i])) << 8 * i;
-  return bytes;
-}
-
-constexpr size_t place_of(std::string_view name) {
-  size_t last = name.size() - 8, behind_prefix = std::min(last, size_t(8));
-  return (eight_bytes(name, behind_prefix) * 0x9E3779B97F4A7C15 ^ eight_bytes(name, last) * 0xC2B2AE3D27D4EB4F) >> 55;
-}
-
-constexpr auto records_by_name = [] {
-  std::array<uint8_t, 512> table;
-  table.fill(no_record);
-  for (uint8_t i = 0; i < records.size(); i++) {
-    size_t place = place_of(records[i].collation_name);
-    while (table[place] != no_record) place = (place + 1) % table.size();
-    table[place] = i;
-  }
-  return table;
-}();
-
-constinit std::array writable_records = records;
-
 }  // namespace
 
 CHARSET_INFO* find_record(std::string_view name) {
-  if (name.size() < shortest_name) return nullptr;
-  for (size_t place = place_of(name);; place = (place + 1) % records_by_name.size()) {
-    uint8_t number = records_by_name[place];
-    if (number == no_record) return nullptr;
-    if (writable_records[number].collation_name == name) return &writable_records[number];
+  static const auto& by_name = []() -> auto& {
+    auto& map = *new std::unordered_map<std::string_view, CHARSET_INFO*>;  // threads may need it until the very end
+    for (CHARSET_INFO& record : records) map[record.collation_name] = &record;
+    return map;
   }
+  ();
+  auto entry = by_name.find(name);
+  return entry == by_name.end() ? nullptr : entry->second;
 }
 
 }  // namespace collation
