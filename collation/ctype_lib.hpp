@@ -1,6 +1,15 @@
 #pragma once
 // Text comparison and sort keys under 89 named collations of UTF-8 text. Everything here may be called from any
 // number of threads at once; only the first lookup of a collation takes a lock.
+//
+// To read on: records.cpp lists the collations. Each belongs to one of the five families of handlers.hpp. Those of
+// general.cpp and binary.cpp are a page each. The others follow the Unicode Collation Algorithm:
+//
+//   weights.hpp         what a character weighs, on up to four levels
+//   tailoring.hpp       makes these weights when a collation is first looked up, from generated tables and the rules of
+//                       its language (tailorings.hpp, in the notation of tailoring_parser.hpp)
+//   weight_scanner.hpp  turns a text into weights
+//   uca_comparison.cpp  compares two texts by them, uca_keys.cpp writes them down
 
 #include <cstddef>
 #include <cstdint>
