@@ -2,8 +2,6 @@
 // texts are compared as bytes. Trailing spaces don't count.
 
 #include <algorithm>
-#include <array>
-#include <iterator>
 
 #include "collation/common_start.hpp"
 #include "collation/handlers.hpp"
@@ -36,7 +34,11 @@ int my_strnncollsp_utf8mb4(const CHARSET_INFO&, std::string_view text_a, std::st
   while (true) {
     skip(equal_letters(a.at, b.at, std::min(a.left(), b.left())));
     if (a.at == a.end || b.at == b.end) break;
-    if (*a.at == *b.at) skip(well_formed_length(a.at, equal_bytes(a.at, b.at, std::min(a.left(), b.left()))));
+    if (*a.at == *b.at) {  // a character outside ASCII, perhaps the first of many that are the same
+      size_t same = equal_bytes(a.at, b.at, std::min(a.left(), b.left()));
+      if (same == a.left() && same == b.left()) return 0;
+      skip(well_formed_length(a.at, same));
+    }
     if (a.at == a.end || b.at == b.end) break;
     char32_t x = 0, y = 0;
     int x_length = mb_wc(x, a.at, a.end), y_length = mb_wc(y, b.at, b.end);
@@ -76,29 +78,21 @@ size_t my_strnxfrm_unicode(const CHARSET_INFO&, uint8_t* key, size_t capacity, u
 size_t my_strnxfrmlen_utf8mb4(const CHARSET_INFO&, size_t length) { return (length + 3) / 4 * 2; }
 
 void append_equality_key(const CHARSET_INFO&, std::string_view source, std::string& key) {
-  // No character weighs as much as this one, which isn't well-formed itself.
-  constexpr char bytes_follow[] = {char(0xD8), 0};
   Bytes text(source);
-  size_t start = key.size();
-  while (text.at < text.end) {
-    char chunk[512], *out = chunk;
-    int length = 1;
-    while (out < std::end(chunk)) {
-      char32_t code;
-      length = mb_wc(code, text.at, text.end);
-      if (length <= 0) break;
-      unsigned weight = weight_of(code);
-      *out++ = char(weight >> 8);
-      *out++ = char(weight);
-      text.at += length;
-    }
-    key.append(chunk, size_t(out - chunk));
-    if (length <= 0 && text.at < text.end) {
-      key.append(bytes_follow, 2).append(reinterpret_cast<const char*>(text.at), text.left());
-      return;
-    }
+  size_t start = key.size(), end = start;
+  key.resize(start + 2 * source.size());
+  char32_t code;
+  for (int length; (length = mb_wc(code, text.at, text.end)) > 0; text.at += length, end += 2) {
+    store(reinterpret_cast<uint8_t*>(&key[end]), weight_of(code));
   }
-  while (key.size() > start && key.ends_with(std::string_view("\0 ", 2))) key.resize(key.size() - 2);
+  key.resize(end);
+  if (text.at < text.end) {
+    // No character weighs as much as this one, which isn't well-formed itself.
+    constexpr std::string_view bytes_follow("\xD8\0", 2);
+    key.append(bytes_follow).append(source.substr(source.size() - text.left()));
+  } else {
+    while (key.size() > start && key.ends_with(std::string_view("\0 ", 2))) key.resize(key.size() - 2);
+  }
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "collation/common_start.hpp"
 #include "collation/uca.hpp"
@@ -8,6 +9,25 @@ namespace collation {
 namespace {
 
 const uint8_t* bytes_of(std::string_view text) { return reinterpret_cast<const uint8_t*>(text.data()); }
+
+/// The order of two texts if ASCII characters decide it, as they do for most that are compared.
+inline std::optional<int> compare_ascii(const CHARSET_INFO& collation, std::string_view a, std::string_view b) {
+  const MY_UCA_INFO& info = *collation.uca_info;
+  if (!info.simple_ascii) return std::nullopt;
+  size_t size = std::min(a.size(), b.size()), same = equal_letters(bytes_of(a), bytes_of(b), size);
+  if (same < size) {
+    int x = info.single_primary[uint8_t(a[same])], y = info.single_primary[uint8_t(b[same])];
+    return x && y && x != y ? std::optional(x - y) : std::nullopt;
+  }
+  if (a.size() != b.size()) return std::nullopt;
+  if (collation.compare_levels < 3) return 0;
+  same = equal_bytes(bytes_of(a), bytes_of(b), size);
+  if (same == size) return 0;
+  auto tertiary = [&](char c) {
+    return info.tertiary_weights[c >= 'A' && c <= 'Z' ? capital_tertiary : usual_tertiary];
+  };
+  return tertiary(a[same]) - tertiary(b[same]);
+}
 
 /// How much of two texts' common start, `size` bytes, weighs the same on every level: up to characters that stand for
 /// themselves in both.
@@ -40,7 +60,7 @@ class Comparison {
   int compare_next_level() {
     a_.next_level();
     b_.next_level();
-    known_until_ = nullptr;
+    not_skipped_until_ = nullptr;
     auto [x, y] = first_difference<level>();
     return x - y;
   }
@@ -51,45 +71,21 @@ class Comparison {
  private:
   void skip_common_bytes() {
     std::string_view a = a_.rest(), b = b_.rest();
-    if (a.data() < known_until_) return;
-    size_t size = std::min(a.size(), b.size());
-    if (size == 0 || a[0] != b[0]) return;
+    if (a.data() < not_skipped_until_ || a.empty() || b.empty() || a[0] != b[0]) return;
     if (info_.has_contexts && continues_sequence(info_, a)) return;  // what stands before may differ
-    size_t same = equal_bytes(bytes_of(a), bytes_of(b), size);
-    known_until_ = a.data() + same;
+    size_t same = equal_bytes(bytes_of(a), bytes_of(b), std::min(a.size(), b.size()));
+    not_skipped_until_ = a.data() + same;
     if (same < 8) return;
     bool is_all = same == a.size() && same == b.size();
-    if (!is_all || info_.has_contexts) same = common_characters(info_, a, b, same);
+    if (!is_all || a_.starts_behind_end() || b_.starts_behind_end()) same = common_characters(info_, a, b, same);
     a_.skip(same);
     b_.skip(same);
   }
 
   const MY_UCA_INFO& info_;
   WeightScanner a_, b_;
-  const char* known_until_ = nullptr;  // in `a`: what is the same up to here but wasn't skipped can't be
+  const char* not_skipped_until_ = nullptr;  // in `a`: another look at these bytes would find the same again
 };
-
-int tertiary_weight(const MY_UCA_INFO& info, char ascii) {
-  return info.tertiary_weights[ascii >= 'A' && ascii <= 'Z' ? capital_tertiary : usual_tertiary];
-}
-
-/// Texts that differ in ASCII characters, like most that are compared, need no more than this. Calls `others` for the
-/// rest.
-template <class Others>
-[[gnu::always_inline]] inline int compare_ascii(const CHARSET_INFO& collation, std::string_view a, std::string_view b,
-                                                Others others) {
-  const MY_UCA_INFO& info = *collation.uca_info;
-  if (!info.simple_ascii) return others(collation, a, b);
-  size_t size = std::min(a.size(), b.size()), same = equal_letters(bytes_of(a), bytes_of(b), size);
-  if (same < size) {
-    int x = info.single_primary[uint8_t(a[same])], y = info.single_primary[uint8_t(b[same])];
-    return x && y && x != y ? x - y : others(collation, a, b);
-  }
-  if (a.size() != b.size()) return others(collation, a, b);
-  if (collation.compare_levels < 3) return 0;
-  same = equal_bytes(bytes_of(a), bytes_of(b), size);
-  return same == size ? 0 : tertiary_weight(info, a[same]) - tertiary_weight(info, b[same]);
-}
 
 int compare_levels(const CHARSET_INFO& collation, std::string_view a, std::string_view b) {
   if (a == b) return 0;
@@ -97,8 +93,7 @@ int compare_levels(const CHARSET_INFO& collation, std::string_view a, std::strin
   Comparison texts(info, a, b);
   auto [x, y] = texts.first_difference<Primary>();
   int order = x - y;
-  if (order || collation.compare_levels == 1) return order;
-  order = texts.compare_next_level<Secondary>();
+  if (!order && collation.compare_levels > 1) order = texts.compare_next_level<Secondary>();
   if (!order && collation.compare_levels > 2) order = texts.compare_next_level<Tertiary>();
   if (!order && collation.compare_levels > 3) {
     bool a_has_kana = has_kana(info, a), b_has_kana = has_kana(info, b);
@@ -126,11 +121,13 @@ int compare_with_padding(const CHARSET_INFO& collation, std::string_view a, std:
 }  // namespace
 
 int my_strnncollsp_uca_900(const CHARSET_INFO& collation, std::string_view a, std::string_view b) {
-  return compare_ascii(collation, a, b, compare_levels);
+  std::optional<int> order = compare_ascii(collation, a, b);
+  return order ? *order : compare_levels(collation, a, b);
 }
 
 int my_strnncollsp_any_uca(const CHARSET_INFO& collation, std::string_view a, std::string_view b) {
-  return compare_ascii(collation, a, b, compare_with_padding);
+  std::optional<int> order = compare_ascii(collation, a, b);
+  return order ? *order : compare_with_padding(collation, a, b);
 }
 
 }  // namespace collation

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "collation/common_start.hpp"
 #include "collation/tailoring.hpp"
@@ -28,10 +29,6 @@ class SizedKey {
     out_ += 2 * fitting;
     if (fitting < count && room() > 0) *out_++ = uint8_t(weights[fitting] >> 8);
   }
-  void end_level() {
-    uint16_t zero = 0;
-    add(&zero, 1);
-  }
   bool full() const { return out_ == end_; }
 
   size_t size() const { return size_t(out_ - start_); }
@@ -51,7 +48,6 @@ class EqualityKey {
     key_.resize(key_.size() + 2 * count);
     store(reinterpret_cast<uint8_t*>(key_.data() + key_.size()) - 2 * count, weights, count);
   }
-  void end_level() { key_.append(2, '\0'); }
   static bool full() { return false; }
   static size_t room() { return SIZE_MAX; }
 
@@ -60,94 +56,115 @@ class EqualityKey {
 };
 
 bool is_printable_ascii(std::string_view text) {
-  uint64_t eight;
-  auto check = [&](size_t at) {
-    std::memcpy(&eight, text.data() + at, 8);
-    return is_printable(eight);
-  };
-  if (text.size() < 8) return std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~'; });
-  for (size_t at = 0; at + 8 <= text.size(); at += 8) {
-    if (!check(at)) return false;
-  }
-  return check(text.size() - 8);
+  uint8_t bits = 0;  // of each byte, and of its distances to the first and the last printable one
+  for (char c : text) bits |= uint8_t(c | (c - ' ') | (c + (0x7F - '~')));
+  return bits < 0x80;
 }
 
-/// Gives the weights of a text to a key, level after level and in portions. Most texts are read only once.
-template <class Key>
-class KeyBuilder {
- public:
-  KeyBuilder(const MY_UCA_INFO& info, std::string_view text, Key& key)
-      : info_(info), text_(text), key_(key), scanner_(info, text) {
-    // Where a key has room for the first characters only, the others don't matter.
-    std::string_view needed = text.substr(0, key.room() / 2 + 1);
-    if (info.simple_ascii && is_printable_ascii(needed)) {
-      simple_ = true;
-      text_ = needed;
-    }
-  }
+/// How many characters are weighed before their weights go to a key together.
+constexpr size_t portion = 32;
 
-  template <Level level>
-  void add_level() {
-    if (level != Primary) key_.end_level();
-    if (simple_ && level < Kana) {
-      for (size_t at = 0; at < text_.size() && !key_.full(); at += portion) add_ascii<level>(text_.substr(at, portion));
-    } else if (level != Primary && has_all_units_) {
-      for (size_t at = 0; at < count_ && !key_.full(); at += portion) {
-        add_units<level>(units_ + at, std::min(portion, count_ - at));
+/// A text of printable ASCII under a collation with `simple_ascii`.
+class AsciiText {
+ public:
+  AsciiText(const MY_UCA_INFO& info, std::string_view text) : info_(info), text_(text) {}
+
+  template <Level level, class Key>
+  void add_level(Key& key) {
+    uint16_t capital = info_.tertiary_weights[capital_tertiary], usual = info_.tertiary_weights[usual_tertiary];
+    for (size_t at = 0; at < text_.size() && !key.full(); at += portion) {
+      uint16_t weights[portion];
+      size_t count = 0;
+      for (char c : text_.substr(at, portion)) {
+        bool is_capital = c >= 'A' && c <= 'Z';
+        weights[count++] = level == Primary     ? info_.single_primary[uint8_t(c)]
+                           : level == Secondary ? 0x20
+                           : is_capital         ? capital
+                                                : usual;
       }
-    } else {
-      if (level != Primary) scanner_.next_level();
-      size_t count = portion;
-      for (count_ = 0; count == portion && !key_.full(); count_ += count) {
-        Unit* units = units_ + count_ % std::size(units_);
-        count = scanner_.read(units, portion);
-        add_units<level>(units, count);
-      }
-      has_all_units_ = count_ <= std::size(units_) && !changes_on_later_levels(info_, text_);
+      key.add(weights, count);
     }
   }
 
  private:
-  static constexpr size_t portion = 32;
+  const MY_UCA_INFO& info_;
+  std::string_view text_;
+};
 
-  template <Level level>
-  void add_units(const Unit* units, size_t count) {
-    uint16_t weights[portion * longest_unit];
-    size_t weight_count = 0;
-    for (size_t i = 0; i < count; i++) weight_count += weigh<level>(info_, units[i], weights + weight_count);
-    key_.add(weights, weight_count);
+/// Any text. Its characters are kept for the later levels if they aren't too many.
+class Text {
+ public:
+  /// Reads up to `at_once` characters at a time.
+  Text(const MY_UCA_INFO& info, std::string_view text, size_t at_once)
+      : info_(info), scanner_(info, text), at_once_(std::min(at_once, std::size(units_))) {
+    count_ = scanner_.read(units_, at_once_);
+    keeps_all_ = count_ < at_once_ && !scanner_.starts_behind_end();
   }
 
-  template <Level level>
-  void add_ascii(std::string_view text) {
-    uint16_t weights[portion];
-    uint16_t capital = info_.tertiary_weights[capital_tertiary], usual = info_.tertiary_weights[usual_tertiary];
-    for (size_t i = 0; i < text.size(); i++) {
-      bool is_capital = text[i] >= 'A' && text[i] <= 'Z';
-      weights[i] = level == Primary     ? info_.single_primary[uint8_t(text[i])]
-                   : level == Secondary ? 0x20
-                   : is_capital         ? capital
-                                        : usual;
+  template <Level level, class Key>
+  void add_level(Key& key) {
+    if (level != Primary && !keeps_all_) {
+      scanner_.next_level();
+      count_ = scanner_.read(units_, at_once_);
     }
-    key_.add(weights, text.size());
+    add_units<level>(key);
+    while (count_ == at_once_ && !key.full()) {
+      count_ = scanner_.read(units_, at_once_);
+      add_units<level>(key);
+    }
+  }
+
+ private:
+  template <Level level, class Key>
+  void add_units(Key& key) {
+    for (std::span<const Unit> rest(units_, count_); !rest.empty() && !key.full();) {
+      std::span<const Unit> some = rest.first(std::min(portion, rest.size()));
+      rest = rest.subspan(some.size());
+      uint16_t weights[portion * longest_unit];
+      size_t count = 0;
+      for (const Unit& unit : some) count += weigh<level>(info_, unit, weights + count);
+      key.add(weights, count);
+    }
   }
 
   const MY_UCA_INFO& info_;
-  std::string_view text_;
-  Key& key_;
   WeightScanner scanner_;
-  bool simple_ = false, has_all_units_ = false;
-  size_t count_ = 0;
-  Unit units_[8 * portion];
+  Unit units_[256];
+  size_t at_once_, count_;
+  bool keeps_all_;
 };
 
+/// Levels are separated by a weight of 0.
+template <class Characters, class Key>
+void add_levels(Characters&& text, int levels, Key& key) {
+  const uint16_t end_of_level = 0;
+  text.template add_level<Primary>(key);
+  if (levels > 1) {
+    key.add(&end_of_level, 1);
+    text.template add_level<Secondary>(key);
+  }
+  if (levels > 2) {
+    key.add(&end_of_level, 1);
+    text.template add_level<Tertiary>(key);
+  }
+  if (levels > 3) {
+    key.add(&end_of_level, 1);
+    text.template add_level<Kana>(key);
+  }
+}
+
 template <class Key>
-void add_levels(const CHARSET_INFO& collation, std::string_view text, Key& key) {
-  KeyBuilder builder(*collation.uca_info, text, key);
-  builder.template add_level<Primary>();
-  if (collation.compare_levels > 1) builder.template add_level<Secondary>();
-  if (collation.compare_levels > 2) builder.template add_level<Tertiary>();
-  if (collation.compare_levels > 3 && has_kana(*collation.uca_info, text)) builder.template add_level<Kana>();
+void add_weights(const CHARSET_INFO& collation, std::string_view text, Key& key) {
+  const MY_UCA_INFO& info = *collation.uca_info;
+  int levels = collation.compare_levels;
+  // Where a key has room for the first characters only, the others don't matter.
+  std::string_view needed = text.substr(0, key.room() / 2 + 1);
+  if (info.simple_ascii && is_printable_ascii(needed)) {
+    add_levels(AsciiText(info, needed), std::min(levels, 3), key);
+  } else {
+    if (levels > 3 && !has_kana(info, text)) levels = 3;
+    add_levels(Text(info, text, key.room()), levels, key);
+  }
 }
 
 }  // namespace
@@ -155,7 +172,7 @@ void add_levels(const CHARSET_INFO& collation, std::string_view text, Key& key) 
 size_t my_strnxfrm_uca_900(const CHARSET_INFO& collation, uint8_t* key, size_t capacity, uint32_t,
                            std::string_view text, uint32_t flags) {
   SizedKey out(key, capacity / 2 * 2);
-  add_levels(collation, text, out);
+  add_weights(collation, text, out);
   if (!(flags & pad_to_max_length)) return out.size();
   std::fill_n(key + out.size(), out.room(), 0);
   return out.size() + out.room();
@@ -171,7 +188,7 @@ size_t my_strnxfrmlen_uca_900(const CHARSET_INFO& collation, size_t length) {
 size_t my_strnxfrm_any_uca(const CHARSET_INFO& collation, uint8_t* key, size_t capacity, uint32_t num_codepoints,
                            std::string_view text, uint32_t flags) {
   SizedKey out(key, capacity);
-  add_levels(collation, text, out);
+  add_weights(collation, text, out);
   uint16_t space = collation.uca_info->single_primary[' '];
   auto pad = [&](size_t size) {
     const uint8_t bytes[] = {uint8_t(space >> 8), uint8_t(space)};
@@ -180,7 +197,7 @@ size_t my_strnxfrm_any_uca(const CHARSET_INFO& collation, uint8_t* key, size_t c
   };
   if (flags & pad_to_max_length) return pad(out.room());
   size_t spaces = out.room() / 2;
-  if (num_codepoints < text.size() + spaces) {  // as many as there are characters missing
+  if (num_codepoints != UINT32_MAX) {  // as many as there are characters missing
     auto start = reinterpret_cast<const uint8_t*>(text.data());
     auto is_first_byte = [](uint8_t byte) { return (byte & 0xC0) != 0x80; };
     auto characters = std::count_if(start, start + well_formed_length(start, text.size()), is_first_byte);
@@ -191,13 +208,13 @@ size_t my_strnxfrm_any_uca(const CHARSET_INFO& collation, uint8_t* key, size_t c
 
 void append_equality_key_uca_900(const CHARSET_INFO& collation, std::string_view text, std::string& key) {
   EqualityKey out(key);
-  add_levels(collation, text, out);
+  add_weights(collation, text, out);
 }
 
 void append_equality_key_any_uca(const CHARSET_INFO& collation, std::string_view text, std::string& key) {
   size_t start = key.size();
   EqualityKey out(key);
-  add_levels(collation, text, out);
+  add_weights(collation, text, out);
   uint16_t space = collation.uca_info->single_primary[' '];
   const char bytes[] = {char(space >> 8), char(space)};
   while (key.size() > start && key.ends_with(std::string_view(bytes, 2))) key.resize(key.size() - 2);

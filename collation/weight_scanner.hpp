@@ -54,11 +54,6 @@ bool has_kana(const MY_UCA_INFO& info, std::string_view text);
 /// Whether the first character may weigh together with one before it.
 bool continues_sequence(const MY_UCA_INFO& info, std::string_view text);
 
-/// Whether the first character may weigh something else on later levels, where it follows the end of the text.
-inline bool changes_on_later_levels(const MY_UCA_INFO& info, std::string_view text) {
-  return info.has_contexts && continues_sequence(info, text);
-}
-
 /// Reads a text up to its end or its first ill-formed byte, once for each level.
 class WeightScanner {
  public:
@@ -103,8 +98,13 @@ class WeightScanner {
 
   /// Back to the start. The first character of a level sees the last one of the level before as its neighbour.
   void next_level() {
-    neighbour_ = neighbour();
+    if (starts_behind_end()) neighbour_ = neighbour();
     cursor_ = start_;
+  }
+  /// Whether the first character may weigh something else then.
+  bool starts_behind_end() const {
+    return info_.has_contexts &&
+           continues_sequence(info_, {reinterpret_cast<const char*>(start_), size_t(end_ - start_)});
   }
 
   // For skipping what two texts share, which is possible between characters only:
