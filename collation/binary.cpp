@@ -12,11 +12,7 @@ namespace {
 int my_strnncollsp_mb_bin(const CHARSET_INFO&, std::string_view a, std::string_view b) {
   size_t common = std::min(a.size(), b.size());
   if (int order = a.substr(0, common).compare(b.substr(0, common))) return order;
-  auto rest = [&](std::string_view text) {
-    auto bytes = reinterpret_cast<const uint8_t*>(text.data());
-    return compare_with_spaces(bytes + common, bytes + text.size());
-  };
-  return a.size() > b.size() ? rest(a) : -rest(b);
+  return a.size() > b.size() ? compare_with_spaces(a.substr(common)) : -compare_with_spaces(b.substr(common));
 }
 
 /// Three bytes for each code point.

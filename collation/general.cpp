@@ -18,12 +18,8 @@ struct Bytes {
 
   explicit Bytes(std::string_view text) : at(reinterpret_cast<const uint8_t*>(text.data())), end(at + text.size()) {}
   size_t left() const { return size_t(end - at); }
+  std::string_view rest() const { return {reinterpret_cast<const char*>(at), left()}; }
 };
-
-int compare_bytes(Bytes a, Bytes b) {
-  int order = std::memcmp(a.at, b.at, std::min(a.left(), b.left()));
-  return order ? order : a.left() < b.left() ? -1 : a.left() > b.left();
-}
 
 int my_strnncollsp_utf8mb4(const CHARSET_INFO&, std::string_view text_a, std::string_view text_b) {
   Bytes a(text_a), b(text_b);
@@ -42,13 +38,13 @@ int my_strnncollsp_utf8mb4(const CHARSET_INFO&, std::string_view text_a, std::st
     if (a.at == a.end || b.at == b.end) break;
     char32_t x = 0, y = 0;
     int x_length = mb_wc(x, a.at, a.end), y_length = mb_wc(y, b.at, b.end);
-    if (x_length <= 0 || y_length <= 0) return compare_bytes(a, b);
+    if (x_length <= 0 || y_length <= 0) return a.rest().compare(b.rest());
     int order = int(weight_of(x)) - int(weight_of(y));
     if (order) return order;
     a.at += x_length;
     b.at += y_length;
   }
-  return a.at < a.end ? compare_with_spaces(a.at, a.end) : -compare_with_spaces(b.at, b.end);
+  return a.at < a.end ? compare_with_spaces(a.rest()) : -compare_with_spaces(b.rest());
 }
 
 void store(uint8_t* out, unsigned weight) {
@@ -89,7 +85,7 @@ void append_equality_key(const CHARSET_INFO&, std::string_view source, std::stri
   if (text.at < text.end) {
     // No character weighs as much as this one, which isn't well-formed itself.
     constexpr std::string_view bytes_follow("\xD8\0", 2);
-    key.append(bytes_follow).append(source.substr(source.size() - text.left()));
+    key.append(bytes_follow).append(text.rest());
   } else {
     while (key.size() > start && key.ends_with(std::string_view("\0 ", 2))) key.resize(key.size() - 2);
   }

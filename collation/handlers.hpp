@@ -15,20 +15,22 @@ struct CollationHandlerTable {
   void (*append_equality_key)(const CHARSET_INFO&, std::string_view text, std::string& key);
 };
 
-extern const CollationHandlerTable my_collation_utf8mb4_general_ci_handler;
-extern const CollationHandlerTable my_collation_utf8mb4_bin_handler;
+extern const CollationHandlerTable my_collation_utf8mb4_general_ci_handler;  // general.cpp
+extern const CollationHandlerTable my_collation_utf8mb4_bin_handler;         // binary.cpp
 extern const CollationHandlerTable my_collation_utf8mb4_0900_bin_handler;
-extern const CollationHandlerTable my_collation_any_uca_handler;
-extern const CollationHandlerTable my_collation_uca_900_handler;
+extern const CollationHandlerTable my_collation_uca_900_handler;  // uca.cpp: the weights of Unicode 9.0.0
+extern const CollationHandlerTable my_collation_any_uca_handler;  // those of older versions
 
 /// The key length of families that don't know better.
 size_t my_strnxfrmlen_simple(const CHARSET_INFO& collation, size_t length);
 
 /// Under collations that ignore trailing spaces, a text that ended compares like one that goes on with spaces:
 /// negative if `rest` is less than spaces. Only bytes are looked at.
-inline int compare_with_spaces(const uint8_t* rest, const uint8_t* end) {
-  while (rest < end && *rest == ' ') rest++;
-  return rest == end ? 0 : *rest < ' ' ? -1 : 1;
+inline int compare_with_spaces(std::string_view rest) {
+  for (uint8_t byte : rest) {
+    if (byte != ' ') return byte < ' ' ? -1 : 1;
+  }
+  return 0;
 }
 
 }  // namespace collation

@@ -199,6 +199,8 @@ TEST(Collation, OrdersAndKeys) {
       {"da_0900_as_cs", "a", "Á", -1, "1C470000002000000302"},
       {"da_0900_ai_ci", "aa", "å", 0, nullptr},
       {"da_0900_as_cs", "Å", "å", -1, "1F9854A700000020000001020121"},
+      {"da_0900_as_cs", "Aa", "AA", 1, "1F9854A700000020000002020223"},
+      {"da_0900_as_cs", "þ", "th", 1, "1E951D18000000200020000003020321"},  // its second letter has no case
       {"hr_0900_ai_ci", "dz", "dž", -1, nullptr},
       {"hr_0900_ai_ci", "dž", "ǆ", 0, nullptr},
       {"hr_0900_as_cs", "ж", "α", -1, "1FF60000002000000002"},
@@ -212,6 +214,7 @@ TEST(Collation, OrdersAndKeys) {
 
       {"zh_0900_as_cs", "一", "丁", 1, "A63E0000002000000002"},
       {"zh_0900_as_cs", "中", "a", -1, nullptr},
+      {"zh_0900_as_cs", "ế", "e\u0302\u0301", 0, nullptr},  // a tone of its own, though only its parts have a rule
       {"zh_0900_as_cs", "a", "😀", 1, "BDC40000002000000002"},
       {"zh_0900_as_cs", "\U0010FFFF", "a", 1, "F643FFFF0000002000000002"},
       {"zh_0900_as_cs", "\uF900", "\u8C48", 0, nullptr},
