@@ -37,7 +37,7 @@ struct Elements {
 
 /// What a code point weighs, in 32 bits. Nearly every character is a letter, [primary 20 tertiary], an accent,
 /// [0 20+accent 2], or a letter with an accent. From the lowest bit up, these are 16 bits of primary weight, 5 of
-/// tertiary weight, 8 of accent, and 3 that tell the kind. The kinds after `Implicit` have a place instead.
+/// tertiary weight, 8 of accent, and 3 that tell the kind. `String`, `Sequence` and `Special` have a place instead.
 class PackedWeights {
  public:
   enum Kind : uint32_t {

@@ -137,7 +137,7 @@ def elements_900():
     elements = {}
     for code, weights in read_elements("9.0.0").items():
         weights = [] if all(w == (0, 0, 0) for w in weights) else weights[:8]
-        for level in range(3):  # what the scanner relies on
+        for level in range(3):  # a character without a first weight has none at all
             if weights and not weights[0][level] and any(w[level] for w in weights):
                 sys.exit(f"U+{code:04X}: a later weight without a first one")
         elements[code] = weights
@@ -323,14 +323,16 @@ orders = {
 tables = [("weight_pages", "uint32_t", [packed for page in weights.pages for packed in page])]
 tables += [("weight_strings", "uint16_t", weights.strings)]
 tables += [(f"{name}_order", "uint16_t", numbers) for name, numbers in orders.items()]
-tables += [("decompositions", "Decomposition", decompositions()), ("combining_marks", "CombiningMark", combining_marks())]
+tables += [("decompositions", "Decomposition", decompositions())]
+tables += [("combining_marks", "CombiningMark", combining_marks())]
 tables += [("general_weights", "uint16_t", general_weights())]
 tables += [("ja_rules", "char", read_rules("ja_cldr_30.rules.txt"))]
 tables += [("zh_rules", "char", read_rules("zh_cldr_30.rules.txt"))]
 
 # How the types of collation/tables.hpp lie in memory.
 formats = {"uint32_t": "I", "uint16_t": "H", "char": "B", "Decomposition": "5I", "CombiningMark": "2I"}
-data, lines = bytearray(), ["// Made by collation/tools/make_tables.py: type, name, count, and where it lies in tables.bin.\n"]
+data = bytearray()
+lines = ["// Made by collation/tools/make_tables.py: type, name, count, and where it lies in tables.bin.\n"]
 for name, type_name, values in tables:
     data += b"\0" * (-len(data) % 64)
     start = len(data)
