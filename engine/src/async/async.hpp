@@ -103,7 +103,7 @@ void spawn(Async<void> work);
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
 void run_blocking(std::coroutine_handle<> coroutine);
 
-/// Runs `work` on this thread and waits for its result. A worker thread may do this too: others take its tasks over.
+/// Runs `work` on this thread and waits for its result.
 template <class T>
 T block_on(Async<T> work) {
   run_blocking(work.coroutine_);

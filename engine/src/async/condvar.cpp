@@ -39,8 +39,8 @@ class Clock {
 
   void add(Alarm& alarm) {
     std::lock_guard lock(mutex_);
-    auto entry = alarms_.emplace(alarm.time_, &alarm);
-    if (entry == alarms_.begin()) sooner_.notify_one();
+    alarms_.emplace(alarm.time_, &alarm);
+    if (alarm.time_ < wakes_at_) sooner_.notify_one();
   }
 
   void remove(Alarm& alarm) {
@@ -58,14 +58,13 @@ class Clock {
   void run() {
     std::unique_lock lock(mutex_);
     for (;;) {
-      if (alarms_.empty()) {
-        sooner_.wait(lock);
-      } else if (auto [time, alarm] = *alarms_.begin(); time > std::chrono::steady_clock::now()) {
-        sooner_.wait_until(lock, time);
+      wakes_at_ = alarms_.empty() ? Alarm::Time::max() : alarms_.begin()->first;
+      if (wakes_at_ > std::chrono::steady_clock::now()) {
+        sooner_.wait_until(lock, wakes_at_);
       } else {
-        alarms_.erase(alarms_.begin());
-        std::unique_lock waiters(alarm->mutex_);
-        alarm->condvar_.notify_all(waiters);
+        Alarm& alarm = *alarms_.extract(alarms_.begin()).mapped();
+        std::unique_lock waiters(alarm.mutex_);
+        alarm.condvar_.notify_all(waiters);
       }
     }
   }
@@ -73,6 +72,7 @@ class Clock {
   std::mutex mutex_;
   std::condition_variable sooner_;
   std::multimap<Alarm::Time, Alarm*> alarms_;
+  Alarm::Time wakes_at_;  // most alarms are gone before their time, so the thread is not woken for each of them
 };
 
 Alarm::Alarm(Time time, std::mutex& mutex, Condvar& condvar) : time_(time), mutex_(mutex), condvar_(condvar) {

@@ -1,16 +1,11 @@
 // The threads that run coroutines.
 //
-// Waking a sleeping thread takes a few microseconds, and many coroutines run for less between two waits. So a thread
-// that is busy with such short turns keeps what they make ready for itself: two coroutines that talk to each other
-// share a thread. After a long turn it is worth a thread of its own. Where a short turn was expected and a long one
-// came, or one that blocks, a lookout hands on what waits behind it. It looks every 50 microseconds as long as
-// something is queued with any thread.
+// They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits, so no more
+// threads are on their way than coroutines are queued. Two that talk to each other mostly stay on one thread: it takes
+// up the second before another thread is awake.
 
 #include <semaphore.h>
 
-#include <array>
-#include <atomic>
-#include <memory>
 #include <mutex>
 
 #include "async/async.hpp"
@@ -36,18 +31,7 @@ class Semaphore {
   sem_t semaphore_;
 };
 
-struct Worker {
-  std::mutex mutex;
-  Queue<std::coroutine_handle<>> queue;
-  size_t turns = 0;         // how often the worker has asked for something to do
-  size_t turns_before = 0;  // the same when the lookout came by last
-  uint64_t turn_began = 0;  // in cycles of the processor
-  uint64_t last_turn = 0;   // how many cycles it took
-  Semaphore work;
-};
-
 thread_local std::coroutine_handle<> next;
-thread_local Worker* this_worker = nullptr;
 
 void run(std::coroutine_handle<> coroutine) {
   for (next = coroutine; next;) std::exchange(next, nullptr).resume();
@@ -87,111 +71,42 @@ class Pool {
   }
 
   void add(std::coroutine_handle<> ready) {
-    Worker* worker = this_worker;
-    if (worker && worker->last_turn < short_turn && now() - worker->turn_began < short_turn) {
-      {
-        std::lock_guard lock(worker->mutex);
-        worker->queue.push(ready);
-      }
-      if (!looking_.load(std::memory_order_relaxed) && !looking_.exchange(true)) look_out_.post();
-    } else {
-      std::unique_lock lock(mutex_);
-      shared_.push(ready);
-      wake_one(lock);
-    }
+    std::unique_lock lock(mutex_);
+    ready_.push(ready);
+    if (waking_ >= ready_.size() || idle_.empty()) return;
+    Semaphore* woken = idle_.back();
+    idle_.pop_back();
+    waking_++;
+    lock.unlock();
+    woken->post();
   }
 
  private:
-  static constexpr uint64_t short_turn = 10'000;
-  static uint64_t now() { return __builtin_ia32_rdtsc(); }
-
   void start() {
-    idle_.reserve(workers_.size());
-    for (Worker& worker : workers_) start_thread([this, &worker] { work(worker); });
-    start_thread([this] { look_out(); });
+    constexpr size_t threads = 64;
+    idle_.reserve(threads);
+    for (size_t i = 0; i < threads; i++)
+      start_thread([this] {
+        for (Semaphore woken;;) run(take(woken));
+      });
   }
 
-  void work(Worker& self) {
-    this_worker = &self;
-    for (;;) {
-      auto task = take(self);
-      self.turn_began = now();
-      run(task);
-      self.last_turn = now() - self.turn_began;
-    }
-  }
-
-  std::coroutine_handle<> take(Worker& self) {
-    {
-      std::lock_guard lock(self.mutex);
-      // Now and then the others' tasks come first, so that a busy queue of our own can't shut them out.
-      if (++self.turns % 64 != 0 && !self.queue.empty()) return self.queue.pop();
-    }
+  std::coroutine_handle<> take(Semaphore& woken) {
     std::unique_lock lock(mutex_);
-    while (shared_.empty()) {
-      {
-        std::lock_guard own(self.mutex);
-        if (!self.queue.empty()) return self.queue.pop();
-      }
-      idle_.push_back(&self);
+    while (ready_.empty()) {
+      idle_.push_back(&woken);
       lock.unlock();
-      self.work.wait();
+      woken.wait();
       lock.lock();
-      waking_ = false;
+      waking_--;
     }
-    auto task = shared_.pop();
-    wake_one(lock);
-    return task;
+    return ready_.pop();
   }
-
-  /// Wakes a worker for what is left in the shared queue. It will wake the next one if there is more still.
-  void wake_one(std::unique_lock<std::mutex>& lock) {
-    if (shared_.empty() || waking_ || idle_.empty()) return;
-    waking_ = true;
-    Worker* worker = idle_.back();
-    idle_.pop_back();
-    lock.unlock();
-    worker->work.post();
-  }
-
-  void look_out() {
-    for (;;) {
-      look_out_.wait();
-      do {
-        std::this_thread::sleep_for(std::chrono::microseconds(50));
-        looking_ = false;  // before the look at the queues: who queues something after it calls again
-      } while (hand_on() && !looking_.exchange(true));
-    }
-  }
-
-  /// Shares out what waits behind a task that has run since the last look. True if anything else is still queued.
-  bool hand_on() {
-    bool left = false;
-    for (Worker& worker : workers_) {
-      Queue<std::coroutine_handle<>> late;
-      {
-        std::lock_guard lock(worker.mutex);
-        if (worker.turns == worker.turns_before) std::swap(late, worker.queue);
-        worker.turns_before = worker.turns;
-        left |= !worker.queue.empty();
-      }
-      if (late.empty()) continue;
-      std::unique_lock lock(mutex_);
-      while (!late.empty()) shared_.push(late.pop());
-      wake_one(lock);
-    }
-    return left;
-  }
-
-  std::array<Worker, 64> workers_;
 
   std::mutex mutex_;
-  Queue<std::coroutine_handle<>> shared_;
-  std::vector<Worker*> idle_;
-  bool waking_ = false;  // a worker has been woken and hasn't looked at the shared queue yet
-
-  std::atomic<bool> looking_ = false;
-  Semaphore look_out_;
+  Queue<std::coroutine_handle<>> ready_;
+  std::vector<Semaphore*> idle_;  // of sleeping threads
+  size_t waking_ = 0;             // threads that have been woken and haven't looked at the queue yet
 };
 
 /// A coroutine that nobody waits for.
@@ -230,11 +145,9 @@ void Sleeper::wake() const {
 void run_blocking(std::coroutine_handle<> coroutine) {
   BlockedThread thread;
   auto blocked_before = std::exchange(this_blocked, &thread);
-  auto worker_before = std::exchange(this_worker, nullptr);  // this thread's queue would wait with it
   auto next_before = std::exchange(next, nullptr);
   thread.run_until_done(coroutine);
   next = next_before;
-  this_worker = worker_before;
   this_blocked = blocked_before;
 }
 

@@ -10,11 +10,15 @@ namespace engine {
 /// thread.
 template <class Work>
 void start_thread(Work work) {
-  sigset_t all, before;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  struct NoSignals {
+    sigset_t all, before;
+    NoSignals() {
+      sigfillset(&all);
+      pthread_sigmask(SIG_SETMASK, &all, &before);
+    }
+    ~NoSignals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+  } no_signals;  // the new thread inherits this; ours gets its own back even if there can't be another thread
   std::thread(std::move(work)).detach();
-  pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
 }  // namespace engine
