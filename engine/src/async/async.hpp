@@ -9,8 +9,9 @@
 // The pool's 64 threads start with the first coroutine that needs one, because the host forks after it has loaded us.
 //
 // Two faults of g++ 12.2 to keep clear of:
-// - `if (co_await f())` in a function without a variable of its own: nothing of the function runs, and who awaits it
-//   waits forever. Write `bool done = co_await f();` or `while (auto item = co_await f())`. A test looks for these.
+// - A condition that waits, as in `if (co_await f())`, in a function without a variable of its own: nothing of the
+//   function runs, and who awaits it waits forever. Write `bool done = co_await f();` or
+//   `while (auto item = co_await f())`. A test looks for these.
 // - An aggregate that owns memory, built by braces inside a `co_await` expression, as in `co_await f({.name = text})`:
 //   it is destroyed twice. Give the type a constructor, or name the object first.
 
