@@ -98,7 +98,7 @@ std::string without_credentials(std::string text) {
   for (size_t start = 0; (start = text.find("://", start)) != text.npos;) {
     start += 3;
     size_t end = start, at = text.npos;
-    for (; end < text.size() && text[end] != '"' && text[end] != ' '; end++) {
+    for (; end < text.size() && text[end] != '"'; end++) {
       if (text[end] == '\\') end++;
       if (text[end] == '@') at = end;  // the last one: a password may hold others
     }

@@ -51,7 +51,7 @@ void log_line(const LogPlace& place, const Parts&... parts) {
   write_log(place, text);
 }
 
-/// The text with the user names and passwords cut out of its URLs.
+/// JSON with the user names and passwords cut out of the URLs in its strings.
 std::string without_credentials(std::string text);
 
 }  // namespace engine

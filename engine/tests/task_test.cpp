@@ -157,7 +157,7 @@ TEST(Task, NamesAMissingParameterButNoPassword) {
     ran = true;
     co_return;
   });
-  static_cast<Script&>(*scan.plan).note = "mysql://root:pass\"w@rd@node1:3306/shop";
+  static_cast<Script&>(*scan.plan).note = "mysql://root:pass\"w @rd@node1:3306/shop";
   scan.paramset = {0, 2, 5, 9};
   uint64_t id = spawn_task(std::move(scan));
   runtime.task_set_params(id, ParamList(3));

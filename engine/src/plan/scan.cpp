@@ -8,8 +8,8 @@
 namespace engine {
 
 Async<void> RemoteScan::execute(PlanExecuteContext& ctx) const {
-  log_line(
-      Level::Debug, "execute query: \"", query, "\" on \"", [&] { return without_credentials(database_url); }, "\"");
+  log_line(Level::Debug, "execute query: \"", query, "\" on ",
+           [&] { return without_credentials(wire::write(database_url)); });
   auto unwanted = [&] { return ctx.session->canceled() || ctx.output.closed(); };
   StorageConnection node = co_await StorageConnection::open(database_url, unwanted);
 
