@@ -53,6 +53,8 @@ bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds);
 void task_exec(uint64 taskid);
 /// Ends the task, running or not. With a measured plan state, what the engine has counted goes into it.
 void task_end(uint64 taskid, PlanState* state);
+/// Ends a task that its query has left behind. A failure is no ERROR here but goes to the log.
+void task_abandon(uint64 taskid);
 
 // ---- what the engine can do ----
 

@@ -20,7 +20,7 @@ static void release_orphan_tasks(ResourceReleasePhase phase, bool, bool, void*) 
     uint64 taskid = task->taskid;
     launched_tasks = list_delete_cell(launched_tasks, cell, previous);
     pfree(task);
-    task_end(taskid, nullptr);
+    task_abandon(taskid);  // the transaction may be committed by now: no ERROR can take it back
   }
 }
 
