@@ -112,27 +112,26 @@ class TaskLoop {
   /// Answers with what failed, and then by dropping the reply's sender.
   Async<void> stop(Sender<TaskOutput> reply) {
     try {
-      std::optional<Error> failure;
-      try {
-        co_await task_->plan->stop(config_, session_, state_);
-      } catch (const Error& error) {
-        failure = error;
-      }
-      if (failure) co_await reply.send(ERR(*failure));
+      co_await report(task_->plan->stop(config_, session_, state_), reply);
       if (instrumentation_) session_->set_instrument(task_->task_id, *instrumentation_);
       for (TaskCommands& child : children_) {
-        failure.reset();
-        try {
-          co_await Task::async_stop(child);
-        } catch (const Error& error) {
-          failure = error;
-        }
-        if (failure) co_await reply.send(ERR(*failure));
+        co_await report(Task::async_stop(child), reply);
         child = {};
       }
     } catch (...) {
       // A fault while stopping leaves nothing that anybody could do.
     }
+  }
+
+  /// Waits for a part of the stop. Where it fails, the others still get their turn.
+  static Async<void> report(Async<void> stopping, const Sender<TaskOutput>& reply) {
+    std::optional<Error> failure;
+    try {
+      co_await stopping;
+    } catch (const Error& error) {
+      failure = error;
+    }
+    if (failure) co_await reply.send(ERR(std::move(*failure)));
   }
 
   std::shared_ptr<const Task> task_;

@@ -42,6 +42,7 @@ class SocketWatch {
   };
 
   SocketWatch() {
+    if (epoll_ < 0) throw Error::internal(std::string("epoll_create1: ") + strerror(errno));
     start_thread([this] { run(); });
   }
 

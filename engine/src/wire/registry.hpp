@@ -69,11 +69,11 @@ class Registry {
   }
 
   static const Registry& get() {
-    static const Registry registry = [] {
+    static const Registry& registry = *new Registry([] {  // never destroyed: workers read until the process is gone
       Registry types;
       Interface::wire_register(types);
       return types;
-    }();
+    }());
     return registry;
   }
 
