@@ -6,6 +6,7 @@
 
 #include <boost/asio.hpp>
 #include <boost/asio/experimental/concurrent_channel.hpp>
+#include <latch>
 #include <thread>
 
 #include "bench.hpp"
@@ -73,6 +74,40 @@ void asio_pairs(int pairs) {
         asio::use_future));
   }
   for (auto& sum : sums) keep(sum.get());
+}
+
+// Parallel work that one coroutine starts.
+
+constexpr int parts = 8;
+
+void work_100us() {
+  auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(100);
+  while (std::chrono::steady_clock::now() < end) continue;
+}
+
+void ours_parallel() {
+  Channel<int> done(parts);
+  spawn([](Sender<int> done) -> Async<void> {
+    for (int i = 0; i < parts; i++)
+      spawn([](Sender<int> done) -> Async<void> {
+        work_100us();
+        co_await done.send(1);
+      }(done));
+    co_return;
+  }(std::move(done.sender)));
+  while (auto part = block_on(done.receiver.next())) keep(*part);
+}
+
+void asio_parallel() {
+  std::latch done(parts);
+  asio::post(pool, [&] {
+    for (int i = 0; i < parts; i++)
+      asio::post(pool, [&] {
+        work_100us();
+        done.count_down();
+      });
+  });
+  done.wait();
 }
 
 // Tasks that wait for commands. The rival's do nothing else; ours log, check parameters and guard against faults.
@@ -174,6 +209,7 @@ int main(int argc, char** argv) {
     bench.compare(
         "task/item through a channel, pairs: " + std::to_string(pairs), pairs * items, [=] { ours_channel(pairs); },
         [=] { asio_pairs(pairs); });
+  bench.compare("task/8 parts of 100 us, started by one", 1, ours_parallel, asio_parallel);
   auto commands = launch_empty();
   auto rival_commands = launch_asio();
   bench.compare(

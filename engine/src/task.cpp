@@ -68,21 +68,19 @@ class TaskLoop {
     }
     if (instrumentation_) instrumentation_->start_execute();
     std::optional<TaskOutput> failure;
+    bool faulted = false;  // such a run has no measured end
     try {
       co_await execute(arg);
     } catch (const Error& error) {
       failure = ERR(error);
     } catch (...) {
-      failure = PANIC(decorate_error(std::current_exception()));
+      faulted = true;
+      std::string text = decorate_error(std::current_exception());
+      log_line({Level::Debug, FAULT_CAUGHT}, "task ", name_, ", catch error: ", text);
+      failure = PANIC(std::move(text));
     }
-    if (failure) {
-      if (auto* panic = std::get_if<PANIC>(&*failure))
-        log_line({Level::Debug, FAULT_CAUGHT}, "task ", name_, ", catch error: ", panic->text);
-      bool is_panic = std::holds_alternative<PANIC>(*failure);
-      co_await arg.output.send(std::move(*failure));
-      if (is_panic) co_return;  // such a run has no measured end
-    }
-    if (instrumentation_) instrumentation_->stop_execute();
+    if (failure) co_await arg.output.send(std::move(*failure));
+    if (instrumentation_ && !faulted) instrumentation_->stop_execute();
   }
 
   Async<void> execute(TaskArg& arg) {

@@ -11,7 +11,9 @@ class Barrier {
  public:
   class Guard {
    public:
-    Guard(Guard&& other) noexcept : barrier_(std::exchange(other.barrier_, nullptr)), position(other.position) {}
+    const uint32_t position;  // how many were attached before
+
+    Guard(Guard&& other) noexcept : position(other.position), barrier_(std::exchange(other.barrier_, nullptr)) {}
     ~Guard();
 
     /// Fails if the barrier was poisoned.
@@ -19,12 +21,9 @@ class Barrier {
 
    private:
     friend Barrier;
-    Guard(Barrier* barrier, uint32_t position) : barrier_(barrier), position(position) {}
+    Guard(Barrier* barrier, uint32_t position) : position(position), barrier_(barrier) {}
 
     Barrier* barrier_;
-
-   public:
-    const uint32_t position;  // how many were attached before
   };
 
   /// Fails if the barrier was poisoned.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
 
 #include "async/condvar.hpp"
 #include "async/queue.hpp"
