@@ -258,6 +258,29 @@ TEST(Task, CountsWhatExplainAnalyzeShows) {
   EXPECT_EQ(failure([&] { most += Duration(1ns); }), "fault: overflow when adding durations");
 }
 
+TEST(Task, TravelsAsText) {
+  std::string leaf = R"({"task_id":8,"name":"b","plan":{"type":"Projection","quals":null,"targetlist":[]},)"
+                     R"("resultattrs":[],"children":[],"paramset":[],"extern_paramset":[]})";
+  std::string text = R"({"task_id":7,"name":"a","plan":{"type":"Projection","quals":null,"targetlist":null},)"
+                     R"("resultattrs":["INT4","DATE"],"children":[)" +
+                     leaf + R"(],"paramset":[3],"extern_paramset":[0]})";
+  EXPECT_EQ(wire::write(wire::read<Task>(text)), text);
+
+  const char* plan = R"({"quals":null,"type":"Projection"})";
+  struct {
+    std::string text, expected;
+  } cases[] = {
+      {"[7,\"a\"," + std::string(plan) + ",[],[],[3,3],[]]", "none"},
+      {"[7,\"a\"," + std::string(plan) + ",[],[],[]]",
+       "invalid length 6, expected struct Task with 7 elements at line 1 column 51"},
+      {"[7,\"a\"," + std::string(plan) + ",[],[],[],[],0]", "trailing characters at line 1 column 55"},
+      {R"({"name":"a"})", "missing field `task_id` at line 1 column 12"},
+      {R"({"task_id":7,"name":"a","plan":{"type":"HashShuffle"}})",
+       "unknown variant `HashShuffle`, expected `Projection` or `RemoteScan` at line 1 column 52"},
+  };
+  for (auto& [text, expected] : cases) EXPECT_EQ(failure([&] { wire::read<Task>(text); }), expected) << text;
+}
+
 TEST(Session, KnowsItsRemoteTasks) {
   auto& manager = SessionManger::get_instance();
   auto session = manager.create_session(), other = manager.create_session();
