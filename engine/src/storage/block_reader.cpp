@@ -120,6 +120,7 @@ Async<std::optional<DataBlock>> BlockReader::next() {
 }
 
 void BlockReader::take_row() {
+  bool grown = false;  // a buffer has
   for (Field& field : fields_) {
     MutableColumn& column = field.column;
     if (field.is_null) {
@@ -147,12 +148,12 @@ void BlockReader::take_row() {
         column.push(field.float8);
         break;
       case ColumnType::DECIMAL:
-        if (field.length > field.text.size()) read_long_texts();
+        if (field.length > field.text.size()) read_long_texts(), grown = true;
         scope_.reset();
         column.push(Decimal::from_str(field.bytes(), scope_).bytes());
         break;
       case ColumnType::BINARY:
-        if (field.length > field.text.size()) read_long_texts();
+        if (field.length > field.text.size()) read_long_texts(), grown = true;
         column.push(field.bytes());
         text_size_ += field.length;
         break;
@@ -172,6 +173,7 @@ void BlockReader::take_row() {
         break;  // never fits
     }
   }
+  if (grown) node_.bind(buffers_);  // last: with new buffers the client forgets the row and may clear its lengths
 }
 
 /// Makes room for all texts of the current row and reads those again that were cut.
@@ -185,7 +187,6 @@ void BlockReader::read_long_texts() {
     buffer.buffer_length = field.text.size();
     node_.read_field(i, buffer);
   }
-  node_.bind(buffers_);  // last: with new buffers the client forgets the row
 }
 
 void BlockReader::refuse(const Field& field) const {
