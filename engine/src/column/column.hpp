@@ -70,10 +70,11 @@ class Column {
   /// The rows as values of a C++ type, which must be of their kind: a `Bitmap` for bool, `ByteRows` for
   /// std::string_view, otherwise a span.
   template <class T>
-  auto typed_array() const {
+  decltype(auto) typed_array() const {
     check_kind(kind_for<T>);
     if constexpr (std::is_same_v<T, bool>)
-      return array_->bits;
+      return static_cast<const Bitmap&>(
+          array_->bits);  // a copy would count its holders up and down, for single rows too
     else if constexpr (std::is_same_v<T, std::string_view>)
       return ByteRows{array_->values->as<int32_t>() + array_->start, array_->data ? array_->data->as<char>() : nullptr,
                       array_->len};
