@@ -121,6 +121,13 @@ Async<std::optional<DataBlock>> BlockReader::next() {
 
 void BlockReader::take_row() {
   bool grown = false;  // a buffer has
+  auto text_of = [&](const Field& field) {
+    if (field.length > field.text.size()) {
+      read_long_texts();
+      grown = true;
+    }
+    return field.bytes();
+  };
   for (Field& field : fields_) {
     MutableColumn& column = field.column;
     if (field.is_null) {
@@ -148,13 +155,11 @@ void BlockReader::take_row() {
         column.push(field.float8);
         break;
       case ColumnType::DECIMAL:
-        if (field.length > field.text.size()) read_long_texts(), grown = true;
         scope_.reset();
-        column.push(Decimal::from_str(field.bytes(), scope_).bytes());
+        column.push(Decimal::from_str(text_of(field), scope_).bytes());
         break;
       case ColumnType::BINARY:
-        if (field.length > field.text.size()) read_long_texts(), grown = true;
-        column.push(field.bytes());
+        column.push(text_of(field));
         text_size_ += field.length;
         break;
       case ColumnType::DATE:
