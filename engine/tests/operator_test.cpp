@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "column/mutable_column.hpp"
+#include "failure.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/num_cast.hpp"
@@ -67,17 +68,6 @@ Expr operation(std::string_view signature, Expr left, Expr right) {
   const ScalarConstructor* constructor = lookup_scalar_func(signature);
   if (!constructor) throw std::invalid_argument(std::string(signature));
   return (*constructor)({std::move(left), std::move(right)}, ColumnType::BOOL, "utf8mb4_bin");
-}
-
-std::string failure(auto f) {
-  try {
-    f();
-  } catch (const Error& e) {
-    return e.detail();
-  } catch (const std::exception& e) {
-    return e.what();
-  }
-  return "none";
 }
 
 struct Case {
@@ -144,8 +134,8 @@ void run_cases(const std::vector<Case>& cases) {
 struct Failing final : ScalarType<Failing> {
   WIRE(Failing)
   ColumnType typ() const override { return ColumnType::INT4; }
-  std::optional<MatValue> eval(const ScalarExecState&) const override { throw std::runtime_error("row"); }
-  Column vectorized_eval(const ScalarExecState&, const Bitmap&) const override { throw std::runtime_error("batch"); }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { throw Error::internal("row"); }
+  Column vectorized_eval(const ScalarExecState&, const Bitmap&) const override { throw Error::internal("batch"); }
 };
 
 TEST(Operator, HasTheNamesThatPeersAndTheHostKnow) {
@@ -416,15 +406,15 @@ TEST(Operator, FailsForRowsThatSomebodySeesOnly) {
     Value right;
     const char* fault;
   } cases[] = {
-      {i4(5), "/(int4,int4)", i4(0), "attempt to divide by zero"},
-      {i2(-32768), "/(int2,int2)", i2(-1), "attempt to divide with overflow"},
-      {i8(first), "/(int8,int2)", i2(-1), "attempt to divide with overflow"},
-      {i8(first), "%(int8,int4)", i4(0), "attempt to calculate the remainder with a divisor of zero"},
-      {i4(INT32_MIN), "%(int4,int4)", i4(-1), "attempt to calculate the remainder with overflow"},
-      {date(INT32_MIN), "-(date,date)", date(0), "cannot subtract infinite dates"},
-      {date(0), "-(date,date)", date(INT32_MAX), "cannot subtract infinite dates"},
-      {stamp(first), "+(timestamp,interval)", interval(0, 0, 0), "Timestamp out of range."},
-      {stamptz(first_timestamp - 1), "-(timestamptz,interval)", interval(0, 1, 0), "Timestamp out of range."},
+      {i4(5), "/(int4,int4)", i4(0), "fault: attempt to divide by zero"},
+      {i2(-32768), "/(int2,int2)", i2(-1), "fault: attempt to divide with overflow"},
+      {i8(first), "/(int8,int2)", i2(-1), "fault: attempt to divide with overflow"},
+      {i8(first), "%(int8,int4)", i4(0), "fault: attempt to calculate the remainder with a divisor of zero"},
+      {i4(INT32_MIN), "%(int4,int4)", i4(-1), "fault: attempt to calculate the remainder with overflow"},
+      {date(INT32_MIN), "-(date,date)", date(0), "fault: cannot subtract infinite dates"},
+      {date(0), "-(date,date)", date(INT32_MAX), "fault: cannot subtract infinite dates"},
+      {stamp(first), "+(timestamp,interval)", interval(0, 0, 0), "fault: Timestamp out of range."},
+      {stamptz(first_timestamp - 1), "-(timestamptz,interval)", interval(0, 1, 0), "fault: Timestamp out of range."},
       {decimal("0"), "/(numeric,numeric)", decimal("0"), "division by zero"},
   };
   for (auto& [left, signature, right, text] : cases) {
@@ -561,8 +551,8 @@ TEST(Operator, SaysWhatIsWrongInOrder) {
   DataBlock empty = DataBlock::from_columns({column_of(ColumnType::INT2, {}), column_of(ColumnType::INT8, {})});
   ScalarExecState state{.input_slot = SlotColumns{empty}};
   Expr failing = std::make_shared<Failing>(), i2_column = column(1), i8_column = column(2), seven = constant(i4(7));
-  std::string seven_text = "unexpected value type: INT4(7)";
-  std::string kind_text = "a column of type INT8 holds no 16-bit integers";
+  std::string seven_text = "fault: unexpected value type: INT4(7)";
+  std::string kind_text = "fault: a column of type INT8 holds no 16-bit integers";
   struct {
     const char* operation;
     Expr left, right;
@@ -592,7 +582,7 @@ TEST(Operator, SaysWhatIsWrongInOrder) {
   EXPECT_EQ(failure([&] { operation("<(int2,int2)", constant(i2(1)), seven)->eval({}); }), seven_text);
   Expr single = (*lookup_scalar_func("<(int2,int2)"))({failing}, ColumnType::BOOL, "");
   EXPECT_EQ(failure([&] { single->vectorized_eval(state, {}); }),
-            "index out of bounds: the len is 1 but the index is 1");
+            "fault: index out of bounds: the len is 1 but the index is 1");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "column/mutable_column.hpp"
+#include "failure.hpp"
 #include "scalar/aggref.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/coalesce.hpp"
@@ -31,15 +32,6 @@ struct Failing final : ScalarType<Failing> {
     return repeated(ColumnType::BOOL, std::nullopt, state.tuples());
   }
 };
-
-static std::string failure(auto f) {
-  try {
-    f();
-  } catch (const Error& error) {
-    return error.detail();
-  }
-  return "no error";
-}
 
 /// Truth values as BOOL columns; under each null lies a set bit.
 static Column truths(std::string_view text) {

@@ -3,7 +3,7 @@
 #include <boost/multiprecision/cpp_int.hpp>
 #include <random>
 
-#include "error.hpp"
+#include "failure.hpp"
 #include "typ/datetime.hpp"
 #include "typ/decimal.hpp"
 #include "wire/wire.hpp"
@@ -111,17 +111,6 @@ Words words(const Decimal& x) {
   return words;
 }
 
-std::string failure(auto action) {
-  try {
-    action();
-    return "none";
-  } catch (const Error& e) {
-    return e.detail();
-  } catch (const Fault& f) {
-    return f.what();
-  }
-}
-
 }  // namespace
 
 TEST(Wire, DatesAreBareNumbers) {
@@ -188,9 +177,10 @@ TEST(Decimal, NumbersOfAllTypesHaveOneForm) {
 
 TEST(Decimal, RefusesBrokenForms) {
   for (std::string form : {""s, "\1\0"s, "\1\0\0\0\5"s})
-    EXPECT_EQ(failure([&] { Decimal::from_bytes(form); }), "assertion failed: s.len().is_even() && s.len() >= 2");
+    EXPECT_EQ(failure([&] { Decimal::from_bytes(form); }),
+              "fault: assertion failed: s.len().is_even() && s.len() >= 2");
   std::string nan = "\2\0\0\0"s;
-  EXPECT_EQ(failure([&] { Decimal::from_binary(nan); }), "assertion failed: sign != NUMERIC_NAN");
+  EXPECT_EQ(failure([&] { Decimal::from_binary(nan); }), "fault: assertion failed: sign != NUMERIC_NAN");
   EXPECT_EQ(Decimal::from_bytes(nan), Decimal::nan());
 }
 

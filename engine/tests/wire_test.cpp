@@ -6,8 +6,8 @@
 #include <limits>
 #include <random>
 
-#include "error.hpp"
 #include "error_wire.hpp"
+#include "failure.hpp"
 
 using namespace engine;
 using namespace std::literals;
@@ -286,12 +286,7 @@ TEST(Wire, SharingEndsAtTheText) {
 TEST(Wire, RefusesToWriteWhatLivesOnlyWhileAPlanRuns) {
   std::vector<NodePtr> plan;
   plan.push_back(std::make_unique<Series>());
-  try {
-    wire::write(plan);
-    FAIL();
-  } catch (const Error& error) {
-    EXPECT_EQ(error.detail(), "This is a dummy serializer");
-  }
+  EXPECT_EQ(failure([&] { wire::write(plan); }), "This is a dummy serializer");
 }
 
 TEST(Wire, ShowsRecordsInErrors) {
@@ -314,14 +309,7 @@ TEST(Wire, ReadsErrorsOfPeers) {
       {R"({"Panic":1})", "invalid type: integer `1`, expected struct variant Error::Panic at line 1 column 10"},
       {R"({"Panic":[]})", "invalid length 0, expected struct variant Error::Panic with 1 element at line 1 column 11"},
   };
-  for (const auto& [text, detail] : wrong) {
-    try {
-      read_error(text);
-      ADD_FAILURE() << text;
-    } catch (const Error& error) {
-      EXPECT_EQ(error.detail(), detail);
-    }
-  }
+  for (const auto& [text, detail] : wrong) EXPECT_EQ(failure([&] { read_error(text); }), detail) << text;
 }
 
 // Damaged texts end in an error or in a record that survives another round.
