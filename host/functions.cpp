@@ -43,30 +43,23 @@ constexpr Oid first_id = 20001;
 
 using Evaluate = decltype(FunctionRow::evaluate);
 
-[[noreturn]] void out_of_range(const FunctionRow& function) {
-  ereport(ERROR, (errcode(ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE), errmsg("%s out of range", NameStr(function.proname))));
-}
-
-/// The number as its text, which every numeric type can read.
+/// Only the way to numeric leads over the text.
 Datum cast_number(const FunctionRow& cast, Datum value) {
   Oid source = cast.proargtypes.values[0], target = cast.prorettype;
   if (source == FLOAT4OID || source == FLOAT8OID) {
-    double number = source == FLOAT4OID ? DatumGetFloat4(value) : DatumGetFloat8(value);
+    double number = real(source, value);
     if (target == FLOAT8OID) return Float8GetDatum(number);
     if (target == FLOAT4OID) {
-      if (std::isinf(static_cast<float>(number)) && !std::isinf(number)) out_of_range(cast);
+      if (std::isinf(static_cast<float>(number)) && !std::isinf(number)) out_of_range(target);
       return Float4GetDatum(static_cast<float>(number));
     }
     const char* digits = source == FLOAT4OID ? "%.6g" : "%.15g";
     if (target == NUMERICOID) return NumericGetDatum(parse_numeric(psprintf(digits, number)));
-    double limit = target == INT2OID ? 0x1p15 : target == INT4OID ? 0x1p31 : 0x1p63;
     number = std::rint(number);
-    if (!(number >= -limit && number < limit)) out_of_range(cast);
-    return Int64GetDatum(static_cast<int64>(number));
+    if (!(number >= -0x1p63 && number < 0x1p63)) out_of_range(target);
+    return fit_integer(target, static_cast<int64>(number));
   }
-  int64 number = source == INT2OID   ? DatumGetInt16(value)
-                 : source == INT4OID ? DatumGetInt32(value)
-                                     : DatumGetInt64(value);
+  int64 number = integer(source, value);
   switch (target) {
     case FLOAT4OID:
       return Float4GetDatum(static_cast<float>(number));
@@ -75,11 +68,7 @@ Datum cast_number(const FunctionRow& cast, Datum value) {
     case NUMERICOID:
       return NumericGetDatum(parse_numeric(psprintf("%ld", number)));
     default:
-      if (number != (target == INT2OID   ? static_cast<int16>(number)
-                     : target == INT4OID ? static_cast<int32>(number)
-                                         : number))
-        out_of_range(cast);
-      return Int64GetDatum(number);
+      return fit_integer(target, number);
   }
 }
 

@@ -23,12 +23,6 @@ struct Group {
   Evaluate evaluate;
 };
 
-int64 integer(Oid type, Datum value) {
-  return type == INT2OID ? DatumGetInt16(value) : type == INT4OID ? DatumGetInt32(value) : DatumGetInt64(value);
-}
-
-double real(Oid type, Datum value) { return type == FLOAT4OID ? DatumGetFloat4(value) : DatumGetFloat8(value); }
-
 Timestamp timestamp(Oid type, Datum value) {
   return type == DATEOID ? date_to_timestamp(DatumGetInt32(value)) : DatumGetInt64(value);
 }
@@ -82,11 +76,6 @@ Datum comparison(const OperatorRow& op, Datum left, Datum right, Oid collation) 
                       (order == 0 && name.ends_with('=')));
 }
 
-[[noreturn]] void out_of_range(Oid type) {
-  ereport(ERROR,
-          (errcode(ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE), errmsg("%s out of range", NameStr(type_row(type)->typname))));
-}
-
 [[noreturn]] void division_by_zero() {
   ereport(ERROR, (errcode(ERRCODE_DIVISION_BY_ZERO), errmsg("division by zero")));
 }
@@ -100,12 +89,7 @@ Number compute(char op, Number a, Number b) {
 Datum integer_arithmetic(const OperatorRow& op, Datum left, Datum right, Oid) {
   __int128 a = integer(op.oprleft, left), b = integer(op.oprright, right);
   char name = NameStr(op.oprname)[0];
-  __int128 result = name == '%' ? a - b * compute('/', a, b) : compute(name, a, b);
-  int64 fitting = op.oprresult == INT2OID   ? static_cast<int16>(result)
-                  : op.oprresult == INT4OID ? static_cast<int32>(result)
-                                            : static_cast<int64>(result);
-  if (fitting != result) out_of_range(op.oprresult);
-  return Int64GetDatum(fitting);
+  return fit_integer(op.oprresult, name == '%' ? a - b * compute('/', a, b) : compute(name, a, b));
 }
 
 Datum float_arithmetic(const OperatorRow& op, Datum left, Datum right, Oid) {

@@ -5,6 +5,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "host/catalogue.hpp"
+
 namespace {
 
 using host::fit_to_typmod;
@@ -60,6 +62,19 @@ Datum fit_text(const text* value, int limit, bool pad) {
 }  // namespace
 
 namespace host {
+
+void out_of_range(Oid type) {
+  ereport(ERROR,
+          (errcode(ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE), errmsg("%s out of range", NameStr(type_row(type)->typname))));
+}
+
+Datum fit_integer(Oid type, __int128 number) {
+  int64 fitting = type == INT2OID   ? static_cast<int16>(number)
+                  : type == INT4OID ? static_cast<int32>(number)
+                                    : static_cast<int64>(number);
+  if (fitting != number) out_of_range(type);
+  return Int64GetDatum(fitting);
+}
 
 Datum input_value(Oid type, int32 typmod, const char* text) {
   switch (type) {

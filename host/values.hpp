@@ -17,6 +17,15 @@ char* output_value(Oid type, Datum value);
 /// Fits a value of the type to the modifier of a column.
 Datum fit_to_typmod(Oid type, int32 typmod, Datum value);
 
+// Numbers of fixed size.
+inline int64 integer(Oid type, Datum value) {
+  return type == INT2OID ? DatumGetInt16(value) : type == INT4OID ? DatumGetInt32(value) : DatumGetInt64(value);
+}
+inline double real(Oid type, Datum value) { return type == FLOAT4OID ? DatumGetFloat4(value) : DatumGetFloat8(value); }
+/// The number as a value of the integer type, which must have room for it.
+Datum fit_integer(Oid type, __int128 number);
+[[noreturn]] void out_of_range(Oid type);
+
 // numeric
 Numeric parse_numeric(const char* text);
 int compare_numeric(Numeric a, Numeric b);

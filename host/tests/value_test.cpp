@@ -77,6 +77,25 @@ TEST(Values, FitTheirColumns) {
     EXPECT_EQ(evaluate(literal(test.value, test.type)), test.result) << test.type << " " << test.value;
 }
 
+TEST(Values, CastsBetweenNumbers) {
+  struct {
+    const char *target, *type, *value, *result;
+  } cases[] = {
+      {"int2", "int8", "-32768", "-32768"},
+      {"int2", "int4", "32768", "22003"},
+      {"int2", "float8", "32767.4", "32767"},
+      {"int2", "float8", "32767.5", "22003"},
+      {"int4", "float4", "-2147483648", "-2147483648"},
+      {"int8", "float8", "9223372036854775808", "22003"},
+      {"int8", "float8", "NaN", "22003"},
+      {"float4", "float8", "1e39", "22003"},
+      {"numeric", "float8", "0.1", "0.1"},
+  };
+  for (const auto& test : cases)
+    EXPECT_EQ(evaluate(host::call(test.target, literal(test.value, test.type))), test.result)
+        << test.target << " of " << test.type << " " << test.value;
+}
+
 TEST(Values, NumericArithmeticIsExact) {
   std::mt19937_64 random(1);
   auto text = [](__int128 value, int scale) {
