@@ -13,15 +13,6 @@ using namespace std::chrono;
 constexpr int64 second_us = 1000000, minute_us = 60 * second_us, hour_us = 60 * minute_us, day_us = 24 * hour_us;
 constexpr sys_days epoch = sys_days{year{2000} / 1 / 1};
 
-[[noreturn]] void invalid(Oid type, const char* text) {
-  ereport(ERROR, (errcode(ERRCODE_INVALID_TEXT_REPRESENTATION), errmsg("invalid input syntax for type %s: \"%s\"",
-                                                                       type == INTERVALOID ? "interval"
-                                                                       : type == DATEOID   ? "date"
-                                                                       : type == TIMEOID   ? "time"
-                                                                                           : "timestamp",
-                                                                       text)));
-}
-
 bool parse_date(const char** in, int64* days) {
   int y, length = 0;
   unsigned m, d;
@@ -63,7 +54,7 @@ Interval* parse_interval(const char* text) {
     if (parse_time(&in, &result->time)) continue;
     int count, length = 0;
     char unit[8];
-    if (sscanf(in, "%d %7[a-z]%n", &count, unit, &length) != 2) invalid(INTERVALOID, text);
+    if (sscanf(in, "%d %7[a-z]%n", &count, unit, &length) != 2) host::invalid_input("interval", text);
     if (!strncmp(unit, "year", 4))
       result->month += 12 * count;
     else if (!strncmp(unit, "mon", 3))
@@ -71,7 +62,7 @@ Interval* parse_interval(const char* text) {
     else if (!strncmp(unit, "day", 3))
       result->day += count;
     else
-      invalid(INTERVALOID, text);
+      host::invalid_input("interval", text);
     in += length;
   }
   return result;
@@ -121,7 +112,7 @@ Datum parse_datetime(Oid type, const char* text) {
     valid = parse_time(&in, &time) && time >= 0 && time <= day_us;
   }
   if (type == TIMESTAMPTZOID && !strcmp(in, "+00")) in += 3;  // the server lives in UTC
-  if (!valid || *in) invalid(type, text);
+  if (!valid || *in) invalid_input(type == DATEOID ? "date" : type == TIMEOID ? "time" : "timestamp", text);
   if (type == DATEOID) return Int32GetDatum(static_cast<int32>(days));
   return Int64GetDatum(days * day_us + time);
 }

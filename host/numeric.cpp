@@ -163,9 +163,7 @@ Numeric parse_numeric(const char* text) {
     in = end;
   }
   while (*in == ' ') in++;
-  if (!valid || *in)
-    ereport(ERROR, (errcode(ERRCODE_INVALID_TEXT_REPRESENTATION),
-                    errmsg("invalid input syntax for type numeric: \"%s\"", text)));
+  if (!valid || *in) invalid_input("numeric", text);
   // Groups of four count from the point, so the first one may begin before the first digit.
   int whole_groups = before_point > 0 ? (before_point + digits_each - 1) / digits_each : before_point / digits_each;
   int start = before_point - whole_groups * digits_each;

@@ -9,12 +9,7 @@
 
 namespace {
 
-using host::fit_to_typmod;
-
-[[noreturn]] void invalid(const char* type, const char* text) {
-  ereport(ERROR, (errcode(ERRCODE_INVALID_TEXT_REPRESENTATION),
-                  errmsg("invalid input syntax for type %s: \"%s\"", type, text)));
-}
+using host::invalid_input;
 
 template <typename T>
 T parse_number(const char* type, const char* text) {
@@ -24,7 +19,7 @@ T parse_number(const char* type, const char* text) {
   if (error == std::errc::result_out_of_range)
     ereport(ERROR, (errcode(ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE),
                     errmsg("value \"%s\" is out of range for type %s", text, type)));
-  if (error != std::errc{} || stop != end) invalid(type, text);
+  if (error != std::errc{} || stop != end) invalid_input(type, text);
   return value;
 }
 
@@ -40,7 +35,7 @@ char* print_float(T value) {
 bool parse_bool(const char* text) {
   if (!strcmp(text, "t") || !strcmp(text, "true")) return true;
   if (!strcmp(text, "f") || !strcmp(text, "false")) return false;
-  invalid("boolean", text);
+  invalid_input("boolean", text);
 }
 
 /// Cuts blanks off what is too long, and pads a fixed-length text.
@@ -62,6 +57,11 @@ Datum fit_text(const text* value, int limit, bool pad) {
 }  // namespace
 
 namespace host {
+
+void invalid_input(const char* type, const char* text) {
+  ereport(ERROR, (errcode(ERRCODE_INVALID_TEXT_REPRESENTATION),
+                  errmsg("invalid input syntax for type %s: \"%s\"", type, text)));
+}
 
 void out_of_range(Oid type) {
   ereport(ERROR,

@@ -12,6 +12,7 @@ int compare(T a, T b) {
 }
 
 // Any type.
+[[noreturn]] void invalid_input(const char* type, const char* text);
 Datum input_value(Oid type, int32 typmod, const char* text);
 char* output_value(Oid type, Datum value);
 /// Fits a value of the type to the modifier of a column.
