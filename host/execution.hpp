@@ -17,6 +17,8 @@ extern const NodeKind seqscan_kind, subquery_scan_kind, remote_kind, custom_kind
 
 /// The plan, an expression context and the quals.
 void init_plan_state(PlanState* node, Plan* plan, EState* estate);
+/// Whether the target list passes on rows of so many columns as they are.
+bool is_identity(List* targetlist, int columns);
 /// The target list over the input's rows; no projection where it is the input's row as it is.
 void init_projection(PlanState* node, TupleDesc input);
 /// The row itself or its projection; the quals are the caller's.

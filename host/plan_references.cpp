@@ -1,6 +1,7 @@
 // The last step of planning: every reference names a place in the rows that its plan node will see, and the range
 // tables of all levels become one.
 
+#include "host/execution.hpp"
 #include "host/planning.hpp"
 
 namespace host {
@@ -59,25 +60,13 @@ void fix_plan(Plan* plan, const Fixing& fixing) {
   plan->qual = fix_list(plan->qual, fixing);
 }
 
-/// A subquery scan that passes on every column as it is has nothing to do.
-bool is_trivial(const SubqueryScan* scan) {
-  const Plan* plan = &scan->scan.plan;
-  if (plan->qual || list_length(plan->targetlist) != list_length(scan->subplan->targetlist)) return false;
-  int position = 1;
-  ListCell* cell;
-  foreach (cell, plan->targetlist) {
-    const Var* var = reinterpret_cast<const Var*>(lfirst_node(TargetEntry, cell)->expr);
-    if (!IsA(var, Var) || var->varattno != position++) return false;
-  }
-  return true;
-}
-
 Plan* fix_references(PlannerInfo* root, Plan* plan, int offset);
 
 Plan* fix_subquery_scan(PlannerInfo* root, SubqueryScan* scan, int offset) {
   Plan* plan = &scan->scan.plan;
   scan->subplan = set_plan_references(root->simple_rel_array[scan->scan.scanrelid]->subroot, scan->subplan);
-  if (is_trivial(scan)) {
+  if (!plan->qual && is_identity(plan->targetlist, list_length(scan->subplan->targetlist))) {
+    // The scan has nothing to do.
     ListCell *below, *here;
     forboth(below, scan->subplan->targetlist, here, plan->targetlist) {
       if (char* name = lfirst_node(TargetEntry, here)->resname) lfirst_node(TargetEntry, below)->resname = name;

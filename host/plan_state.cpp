@@ -21,10 +21,9 @@ ExprContext* MakePerTupleExprContext(EState* estate) {
 void ExecFreeExprContext(PlanState* node) { node->ps_ExprContext = nullptr; }
 
 namespace host {
-namespace {
 
-bool is_identity(List* targetlist, TupleDesc input) {
-  if (list_length(targetlist) != input->natts) return false;
+bool is_identity(List* targetlist, int columns) {
+  if (list_length(targetlist) != columns) return false;
   int position = 1;
   ListCell* cell;
   foreach (cell, targetlist) {
@@ -33,8 +32,6 @@ bool is_identity(List* targetlist, TupleDesc input) {
   }
   return true;
 }
-
-}  // namespace
 
 void init_plan_state(PlanState* node, Plan* plan, EState* estate) {
   node->plan = plan;
@@ -45,7 +42,7 @@ void init_plan_state(PlanState* node, Plan* plan, EState* estate) {
 
 void init_projection(PlanState* node, TupleDesc input) {
   List* targetlist = node->plan->targetlist;
-  if (input && is_identity(targetlist, input)) return;
+  if (input && is_identity(targetlist, input->natts)) return;
   node->ps_ResultTupleSlot = ExecAllocTableSlot(ExecTypeFromTL(targetlist, false));
   node->ps_ProjInfo = makeNode(ProjectionInfo);
   node->ps_ProjInfo->targetlist = targetlist;
