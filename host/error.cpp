@@ -98,12 +98,9 @@ int errcontext(const char* format, ...) {
   va_end(arguments);
   ErrorData& report = current();
   if (report.context) {
-    Size before = strlen(report.context), added = strlen(line);
-    char* both = static_cast<char*>(MemoryContextAlloc(ErrorContext, before + added + 2));
-    memcpy(both, report.context, before);
-    both[before] = '\n';
-    memcpy(both + before + 1, line, added + 1);
-    line = both;
+    MemoryContext old_context = MemoryContextSwitchTo(ErrorContext);
+    line = psprintf("%s\n%s", report.context, line);
+    MemoryContextSwitchTo(old_context);
   }
   report.context = line;
   return 0;
