@@ -150,10 +150,7 @@ const FormData_pg_type* find_type(const char* name) {
   return nullptr;
 }
 
-Oid collation_id(const char* name) {
-  if (!collations.list) collations.id("utf8mb4_0900_bin");
-  return collations.id(name);
-}
+Oid collation_id(const char* name) { return collations.id(name); }
 
 Oid namespace_id(const char* name) { return namespaces.id(name); }
 

@@ -29,7 +29,7 @@ void start_server() {
   ErrorContext = AllocSetContextCreate(TopMemoryContext, "ErrorContext", ALLOCSET_DEFAULT_SIZES);
   CurrentMemoryContext = TopMemoryContext;
   emit_log_hook = keep_notice;
-  collation_id("utf8mb4_0900_bin");
+  collation_id("utf8mb4_0900_bin");  // the first one is the default
   define_settings();
 }
 
