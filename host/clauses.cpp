@@ -45,8 +45,14 @@ bool collect_relations(Node* node, void* context) {
   return expression_tree_walker(node, collect_relations, context);
 }
 
+Relids referenced_relations(Node* expr) {
+  Relids relations = nullptr;
+  if (expr) collect_relations(expr, &relations);
+  return relations;
+}
+
 /// Without statistics: an equality finds one row of a key and every two hundredth of another column.
-double clause_selectivity(PlannerInfo*, const Expr* clause) {
+double clause_selectivity(const Expr* clause) {
   if (clause->type != T_OpExpr) return 0.5;
   const host::OperatorRow* row = host::operator_row(reinterpret_cast<const OpExpr*>(clause)->opno);
   char name = row ? NameStr(row->oprname)[0] : '\0';
@@ -83,12 +89,6 @@ bool contain_nonstrict_functions(Node* clause) { return clause && find_nonstrict
 
 namespace host {
 
-Relids referenced_relations(Node* expr) {
-  Relids relations = nullptr;
-  if (expr) collect_relations(expr, &relations);
-  return relations;
-}
-
 RestrictInfo* make_restriction(Expr* clause, Relids scope) {
   RestrictInfo* restriction = makeNode(RestrictInfo);
   restriction->clause = clause;
@@ -108,10 +108,10 @@ RestrictInfo* make_restriction(Expr* clause, Relids scope) {
   return restriction;
 }
 
-double selectivity(PlannerInfo* root, List* restrictinfo_list) {
+double selectivity(List* restrictinfo_list) {
   double result = 1;
   ListCell* cell;
-  foreach (cell, restrictinfo_list) result *= clause_selectivity(root, lfirst_node(RestrictInfo, cell)->clause);
+  foreach (cell, restrictinfo_list) result *= clause_selectivity(lfirst_node(RestrictInfo, cell)->clause);
   return result;
 }
 

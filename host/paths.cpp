@@ -136,7 +136,7 @@ bool is_dummy_rel(RelOptInfo* rel) {
   return path && IsA(path, AppendPath) && !reinterpret_cast<const AppendPath*>(path)->subpaths;
 }
 
-ParamPathInfo* get_baserel_parampathinfo(PlannerInfo* root, RelOptInfo* baserel, Relids required_outer) {
+ParamPathInfo* get_baserel_parampathinfo(PlannerInfo*, RelOptInfo* baserel, Relids required_outer) {
   if (bms_is_empty(required_outer)) return nullptr;
   ListCell* cell;
   foreach (cell, baserel->ppilist) {
@@ -150,7 +150,7 @@ ParamPathInfo* get_baserel_parampathinfo(PlannerInfo* root, RelOptInfo* baserel,
     if (join_clause_is_movable_into(lfirst_node(RestrictInfo, cell), baserel->relids, available))
       info->ppi_clauses = lappend(info->ppi_clauses, lfirst(cell));
   }
-  info->ppi_rows = clamp_row_est(baserel->rows * host::selectivity(root, info->ppi_clauses));
+  info->ppi_rows = clamp_row_est(baserel->rows * host::selectivity(info->ppi_clauses));
   baserel->ppilist = lappend(baserel->ppilist, info);
   return info;
 }
@@ -218,7 +218,7 @@ PathTarget* make_target(List* exprs) {
 
 bool same_expressions(const PathTarget* a, const PathTarget* b) { return equal(a->exprs, b->exprs); }
 
-Path* create_seqscan_path(PlannerInfo*, RelOptInfo* rel) {
+Path* create_seqscan_path(RelOptInfo* rel) {
   Cost startup = rel->baserestrictcost.startup + (enable_seqscan ? 0 : disable_cost);
   Cost run = seq_page_cost * rel->pages + (cpu_tuple_cost + rel->baserestrictcost.per_tuple) * rel->tuples;
   return init_path(makeNode(Path), T_SeqScan, rel, rel->reltarget, rel->rows, startup, startup + run);
@@ -235,7 +235,7 @@ Path* create_dummy_path(RelOptInfo* rel) {
 }
 
 /// A connection and a statement before the first row, then the way over the network for each.
-Path* create_remote_path(PlannerInfo*, RelOptInfo* rel) {
+Path* create_remote_path(RelOptInfo* rel) {
   Cost startup = 100, per_row = cpu_tuple_cost + 0.001 * rel->reltarget->width;
   return init_path(&makeNode(RemotePath)->path, T_RemotePlan, rel, rel->reltarget, rel->rows, startup,
                    startup + per_row * rel->rows);

@@ -126,12 +126,11 @@ bool is_false(List* restrictions) {
 
 void add_base_paths(PlannerInfo* root, RelOptInfo* rel) {
   if (is_false(rel->baserestrictinfo)) return add_path(rel, create_dummy_path(rel));
-  if (rel->relshardid) return add_path(rel, create_remote_path(root, rel));
-  if (rel->rtekind == RTE_RELATION) return add_path(rel, create_seqscan_path(root, rel));
+  if (rel->relshardid) return add_path(rel, create_remote_path(rel));
+  if (rel->rtekind == RTE_RELATION) return add_path(rel, create_seqscan_path(rel));
   ListCell* cell;
   foreach (cell, fetch_upper_rel(rel->subroot, UPPERREL_FINAL, nullptr)->pathlist) {
-    SubqueryScanPath* path =
-        create_subqueryscan_path(root, rel, lfirst_node(Path, cell), NIL, bms_copy(rel->lateral_relids));
+    SubqueryScanPath* path = create_subqueryscan_path(root, rel, lfirst_node(Path, cell), NIL, rel->lateral_relids);
     add_path(rel, &path->path);
   }
 }
@@ -139,7 +138,7 @@ void add_base_paths(PlannerInfo* root, RelOptInfo* rel) {
 void plan_base_relation(PlannerInfo* root, RelOptInfo* rel) {
   rel->reltarget = make_target(rel->reltarget->exprs);
   cost_qual_eval(&rel->baserestrictcost, extract_actual_clauses(rel->baserestrictinfo, false), root);
-  rel->rows = clamp_row_est(rel->tuples * selectivity(root, rel->baserestrictinfo));
+  rel->rows = clamp_row_est(rel->tuples * selectivity(rel->baserestrictinfo));
   add_base_paths(root, rel);
   if (set_rel_pathlist_hook) set_rel_pathlist_hook(root, rel, rel->relid, planner_rt_fetch(rel->relid, root));
   set_cheapest(rel);
@@ -157,7 +156,7 @@ RelOptInfo* join(PlannerInfo* root, RelOptInfo* outer, RelOptInfo* inner) {
     if (bms_is_subset(lfirst_node(RestrictInfo, cell)->clause_relids, joinrel->relids))
       clauses = lappend(clauses, lfirst(cell));
   }
-  joinrel->rows = clamp_row_est(outer->rows * inner->rows * selectivity(root, clauses));
+  joinrel->rows = clamp_row_est(outer->rows * inner->rows * selectivity(clauses));
   Path* path = create_nestloop_path(root, joinrel, outer->cheapest_total_path, inner->cheapest_total_path, clauses);
   if (path) add_path(joinrel, path);
   set_cheapest(joinrel);

@@ -9,17 +9,16 @@ namespace host {
 PlannedStmt* plan_query(::Query* query);
 
 // Clauses.
-Relids referenced_relations(Node* expr);
 RestrictInfo* make_restriction(Expr* clause, Relids scope);
-double selectivity(PlannerInfo* root, List* restrictinfo_list);
+double selectivity(List* restrictinfo_list);
 
 // Paths of a relation.
 PathTarget* make_target(List* exprs);
 bool same_expressions(const PathTarget* a, const PathTarget* b);
-Path* create_seqscan_path(PlannerInfo* root, RelOptInfo* rel);
+Path* create_seqscan_path(RelOptInfo* rel);
 Path* create_result_path(RelOptInfo* rel, PathTarget* target, List* quals);
 Path* create_dummy_path(RelOptInfo* rel);
-Path* create_remote_path(PlannerInfo* root, RelOptInfo* rel);
+Path* create_remote_path(RelOptInfo* rel);
 /// Null when the inner path needs something of the outer side that isn't there.
 Path* create_nestloop_path(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses);
 
