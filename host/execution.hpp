@@ -26,13 +26,9 @@ TupleTableSlot* project(PlanState* node, TupleTableSlot* row);
 void open_scan_relation(ScanState* node, Index scanrelid);
 void close_scan_relation(ScanState* node);
 
-/// Marks those of the changed parameters that the node depends on.
-void mark_changed_parameters(PlanState* node, const Bitmapset* changed);
 /// Rescans a child that hangs on no `lefttree` or `righttree`.
 void rescan_child(PlanState* parent, PlanState* child);
 
-void start_measuring(Instrumentation* instrument);
-void stop_measuring(Instrumentation* instrument, double rows);
 void end_measured_loop(Instrumentation* instrument);
 
 // A statement from the start to the end of its execution.

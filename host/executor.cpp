@@ -35,10 +35,23 @@ double now() {
 }
 
 TupleTableSlot* measured_next(PlanState* node) {
-  start_measuring(node->instrument);
+  Instrumentation* instrument = node->instrument;
+  double start = now();
   TupleTableSlot* row = node->ExecProcNodeReal(node);
-  stop_measuring(node->instrument, TupIsNull(row) ? 0 : 1);
+  instrument->counter += now() - start;
+  if (!instrument->running) {
+    instrument->running = true;
+    instrument->firsttuple = instrument->counter;
+  }
+  if (!TupIsNull(row)) instrument->tuplecount += 1;
   return row;
+}
+
+/// Marks those of the changed parameters that the node depends on.
+void mark_changed_parameters(PlanState* node, const Bitmapset* changed) {
+  Bitmapset* relevant = bms_intersect(node->plan->allParam, changed);
+  node->chgParam = bms_add_members(node->chgParam, relevant);
+  bms_free(relevant);
 }
 
 /// The parameters that a sub-plan sets are pending until somebody asks for one.
@@ -51,17 +64,6 @@ void set_pending(SubPlanState* node) {
 
 }  // namespace
 
-void start_measuring(Instrumentation* instrument) { instrument->starttime = now(); }
-
-void stop_measuring(Instrumentation* instrument, double rows) {
-  instrument->counter += now() - instrument->starttime;
-  if (!instrument->running) {
-    instrument->running = true;
-    instrument->firsttuple = instrument->counter;
-  }
-  instrument->tuplecount += rows;
-}
-
 void end_measured_loop(Instrumentation* instrument) {
   if (!instrument->running) return;
   instrument->startup += instrument->firsttuple;
@@ -70,12 +72,6 @@ void end_measured_loop(Instrumentation* instrument) {
   instrument->nloops += 1;
   instrument->running = false;
   instrument->counter = instrument->firsttuple = instrument->tuplecount = 0;
-}
-
-void mark_changed_parameters(PlanState* node, const Bitmapset* changed) {
-  Bitmapset* relevant = bms_intersect(node->plan->allParam, changed);
-  node->chgParam = bms_add_members(node->chgParam, relevant);
-  bms_free(relevant);
 }
 
 void rescan_child(PlanState* parent, PlanState* child) {

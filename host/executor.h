@@ -203,8 +203,8 @@ TupleTableSlot* ExecProject(ProjectionInfo* projection);
 
 struct Instrumentation {
   bool running;
-  double starttime, counter, firsttuple, tuplecount;  // of the current loop; seconds
-  double startup, total, ntuples, nloops;             // of the finished ones
+  double counter, firsttuple, tuplecount;  // of the current loop; seconds
+  double startup, total, ntuples, nloops;  // of the finished ones
 };
 
 struct PlanState {
