@@ -17,13 +17,6 @@ Query* new_query() { return makeNode(Query); }
 namespace host {
 namespace {
 
-[[noreturn]] void fail(const char* sqlstate, std::string message) {
-  Error error;
-  error.sqlstate = sqlstate;
-  error.message = std::move(message);
-  throw error;
-}
-
 /// A query being resolved, with those around it.
 struct Scope {
   ::Query* query;
@@ -69,7 +62,7 @@ Var* find_column(int index, const RangeTblEntry* entry, const std::string& name)
       const RangeTblEntry* entry = rt_fetch(i, from->query->rtable);
       if (!alias.empty() && alias != entry->eref) continue;
       Var* column = find_column(i, entry, name);
-      if (column && found) fail("42702", "column reference \"" + text + "\" is ambiguous");
+      if (column && found) throw Error("42702", "column reference \"" + text + "\" is ambiguous");
       if (column) found = column;
     }
     if (!found) continue;
@@ -77,7 +70,7 @@ Var* find_column(int index, const RangeTblEntry* entry, const std::string& name)
     for (Scope* inner = &scope; inner != from; inner = inner->outer) inner->refers_outwards = true;
     return expr(found);
   }
-  fail("42703", "column \"" + text + "\" does not exist");
+  throw Error("42703", "column \"" + text + "\" does not exist");
 }
 
 // ---- literals, operators, functions ----
@@ -145,8 +138,8 @@ Oid input_collation(::Expr* left, ::Expr* right) {
     row = find_operator(term.text.c_str(), common, common);
   }
   if (!row)
-    fail("42883", std::string("operator does not exist: ") + NameStr(type_row(left_type)->typname) + " " + term.text +
-                      " " + NameStr(type_row(right_type)->typname));
+    throw Error("42883", std::string("operator does not exist: ") + NameStr(type_row(left_type)->typname) + " " +
+                             term.text + " " + NameStr(type_row(right_type)->typname));
   OpExpr* op = makeNode(OpExpr);
   op->opno = row->oid;
   op->opresulttype = row->oprresult;
@@ -160,7 +153,7 @@ Oid input_collation(::Expr* left, ::Expr* right) {
 ::Expr* resolve_function(const Term& term, Scope& scope) {
   ::Expr* argument = as_text(resolve(term.args[0], scope));
   const FunctionRow* row = find_function(term.text.c_str(), exprType(node(argument)));
-  if (!row || row->aggregate) fail("42883", "function " + term.text + " does not exist");
+  if (!row || row->aggregate) throw Error("42883", "function " + term.text + " does not exist");
   FuncExpr* call = makeNode(FuncExpr);
   call->funcid = row->oid;
   call->funcresulttype = row->prorettype;
@@ -250,7 +243,7 @@ RangeTblEntry* make_entry(const Query::Source& source, Scope& scope) {
   size_t dot = source.table.find('.');
   std::string schema = source.table.substr(0, dot), name = source.table.substr(dot + 1);
   const Table* relation = find_table(schema.c_str(), name.c_str());
-  if (!relation) fail("42P01", "relation \"" + source.table + "\" does not exist");
+  if (!relation) throw Error("42P01", "relation \"" + source.table + "\" does not exist");
   entry->rtekind = RTE_RELATION;
   entry->relid = relation->rd_id;
   entry->relkind = relation->rd_rel->relkind;
@@ -281,7 +274,7 @@ RangeTblEntry* make_entry(const Query::Source& source, Scope& scope) {
 Typed parse_type(const std::string& name) {
   size_t parenthesis = name.find('(');
   const FormData_pg_type* row = find_type(name.substr(0, parenthesis).c_str());
-  if (!row) fail("42704", "type \"" + name + "\" does not exist");
+  if (!row) throw Error("42704", "type \"" + name + "\" does not exist");
   if (parenthesis == std::string::npos) return {row->oid, -1};
   int first = 0, second = 0;
   sscanf(name.c_str() + parenthesis, "(%d,%d)", &first, &second);

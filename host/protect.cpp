@@ -25,10 +25,8 @@ std::string sqlstate_text(int code) {
 
 Error take_error() {
   const ErrorData* data = CopyErrorData();
-  Error error;
   auto text = [](const char* field) { return std::string(field ? field : ""); };
-  error.sqlstate = sqlstate_text(data->sqlerrcode);
-  error.message = text(data->message);
+  Error error(sqlstate_text(data->sqlerrcode), text(data->message));
   error.detail = text(data->detail);
   error.context = text(data->context);
   FlushErrorState();

@@ -201,10 +201,7 @@ void Server::configure(const std::string& name, const std::string& value) {
 
 void Server::load(const std::string& library) {
   auto fail = [&](const std::string& reason) {
-    Error error;
-    error.sqlstate = "58P01";
-    error.message = "could not load library \"" + library + "\": " + reason;
-    throw error;
+    throw Error("58P01", "could not load library \"" + library + "\": " + reason);
   };
   void* handle = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!handle) fail(dlerror());

@@ -19,6 +19,8 @@ namespace host {
 
 /// How a statement fails. It is thrown.
 struct Error : std::exception {
+  Error(std::string sqlstate, std::string message) : sqlstate(std::move(sqlstate)), message(std::move(message)) {}
+
   std::string sqlstate, message, detail, context;
 
   const char* what() const noexcept override { return message.c_str(); }
