@@ -16,9 +16,7 @@ namespace {
 const int log_everything = setenv("ENGINE_LOG", "debug", 1) + setenv("ENGINE_LOG_STYLE", "never", 1);
 
 DataBlock rows(int32_t value, size_t count = 1) {
-  MutableColumn column(ColumnType::INT4);
-  for (size_t i = 0; i < count; i++) column.push(value);
-  return DataBlock::from_columns({column.task_as_column()});
+  return DataBlock::from_columns({repeated(ColumnType::INT4, Value{ColumnType::INT4, value}, count)});
 }
 int32_t value_of(const DataBlock& block) { return block.column(0).typed_array<int32_t>()[0]; }
 
