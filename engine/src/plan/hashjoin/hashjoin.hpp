@@ -1,0 +1,36 @@
+#pragma once
+
+#include "plan/join_type.hpp"
+#include "plan/node.hpp"
+
+namespace engine {
+
+/// What a hash join computes. The node and all its workers share it.
+struct HashJoinState {
+  JoinType jointype = JoinType::Inner;
+  ExprList hashclauses;                                // the keys of the inner side
+  ExprList probeclauses;                               // those of the outer side, of the same types
+  std::vector<std::optional<std::string>> collations;  // one per key; none, or an unknown one, compares bytes
+  std::optional<Expr> join_clauses;                    // what a pair with equal keys must also satisfy to match
+  std::optional<Expr> other_clauses;                   // filters the joined rows
+  std::optional<ExprList> target_list;                 // without one: the outer columns, then the inner ones
+  ColumnTypes outerattrs, innerattrs, resultattrs;
+  WIRE(HashJoinState, jointype, hashclauses, probeclauses, collations, join_clauses, other_clauses, target_list,
+       outerattrs, innerattrs, resultattrs)
+};
+
+/// Joins the rows of child 0, the outer side, with those of child 1, the inner side, that have equal keys.
+struct HashJoin final : Node<HashJoin> {
+  std::shared_ptr<const HashJoinState> state;
+  int32_t num_buckets = 0;  // an estimate of the planner that nothing reads
+  int32_t num_batches = 1;  // 1 if the planner expects the inner side to fit in memory
+  WIRE(HashJoin, state, num_buckets, num_batches)
+
+  HashJoin() = default;
+  /// Raises a fault if two keys that are compared differ in type.
+  HashJoin(HashJoinState state, int32_t num_buckets, int32_t num_batches);
+
+  Async<void> execute(PlanExecuteContext& ctx) const override;
+};
+
+}  // namespace engine
