@@ -4,15 +4,15 @@
 
 #include <utility>
 
-#include "host/analyse.hpp"
-#include "host/catalogue.hpp"
-#include "host/execution.hpp"
+#include "host/base/protect.hpp"
+#include "host/base/settings.hpp"
+#include "host/catalog/entries.hpp"
+#include "host/executor/node_kind.hpp"
 #include "host/host.h"
-#include "host/planning.hpp"
-#include "host/protect.hpp"
-#include "host/settings.hpp"
-#include "host/sharding.hpp"
-#include "host/values.hpp"
+#include "host/planner/stages.hpp"
+#include "host/shards/sharding.hpp"
+#include "host/sql/analyse.hpp"
+#include "host/types/values.hpp"
 
 namespace host {
 namespace {
@@ -225,11 +225,11 @@ std::string Server::show(const std::string& name) {
   return value;
 }
 
-void Server::add_shard(unsigned shard, const Storage_node& master) {
+void Server::add_shard(unsigned shard, const NodeAddress& master) {
   host::add_shard(shard, master.hostaddr.c_str(), master.port, master.user_name.c_str(), master.passwd.c_str());
 }
 
-void Server::create_table(const Table_definition& definition) {
+void Server::create_table(const TableDefinition& definition) {
   size_t dot = definition.name.find('.'), natts = definition.columns.size();
   Table* table = static_cast<Table*>(palloc0(sizeof(Table)));
   table->rd_rel = static_cast<Form_pg_class>(palloc0(sizeof(FormData_pg_class)));

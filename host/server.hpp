@@ -36,7 +36,7 @@ struct Column {
   std::string collation = {};  // empty: by bytes
 };
 
-struct Table_definition {
+struct TableDefinition {
   std::string name;  // "schema.table"
   std::vector<Column> columns;
   unsigned shard = 0;                            // 0: lives in this server; 2147483647: on every shard
@@ -44,7 +44,7 @@ struct Table_definition {
   std::vector<std::vector<Cell>> contents = {};  // of a table in this server
 };
 
-struct Storage_node {
+struct NodeAddress {
   std::string hostaddr = "127.0.0.1";
   unsigned short port = 3306;
   std::string user_name, passwd;
@@ -146,8 +146,8 @@ class Server {
   void set(const std::string& name, const std::string& value, bool superuser = true);
   std::string show(const std::string& name);
 
-  void add_shard(unsigned shard, const Storage_node& master);
-  void create_table(const Table_definition& table);
+  void add_shard(unsigned shard, const NodeAddress& master);
+  void create_table(const TableDefinition& table);
 
   /// What to run: a query, or a function that makes a plan by hand. It is called in the memory of the planner, which
   /// is gone when the plan runs.

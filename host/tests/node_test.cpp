@@ -7,7 +7,7 @@
 #include <set>
 
 #include "host/host.h"
-#include "host/node_table.hpp"
+#include "host/nodes/node_table.hpp"
 #include "host/server.hpp"
 
 namespace {

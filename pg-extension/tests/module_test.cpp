@@ -53,7 +53,7 @@ class Module : public testing::Test {
     server.add_shard(3, {node->host, node->port(), node->user, "another"});
     server.create_table({.name = "shop.unreachable", .columns = {{"id", "int4"}}, .shard = 2});
     server.create_table({.name = "shop.forbidden", .columns = {{"id", "int4"}}, .shard = 3});
-    host::Table_definition every{.name = "shop.all_types", .columns = {}, .shard = 1, .rows = 9000};
+    host::TableDefinition every{.name = "shop.all_types", .columns = {}, .shard = 1, .rows = 9000};
     for (const char* type : types) every.columns.push_back({"c" + std::to_string(every.columns.size()), type});
     server.create_table(every);
     server.create_table(

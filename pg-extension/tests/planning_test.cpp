@@ -6,7 +6,7 @@
 #include "cshim/shard.h"
 #include "cshim/target_list.h"
 #include "exports.h"
-#include "host/catalogue.hpp"
+#include "host/catalog/entries.hpp"
 #include "testing/storage_node.hpp"
 #include "tests/host_memory.hpp"
 

@@ -1,0 +1,156 @@
+// Evaluation of expressions, straight from their trees.
+
+#include "host/catalog/entries.hpp"
+#include "host/executor/node_kind.hpp"
+
+namespace {
+
+Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull);
+
+Datum column(const Var* var, ExprContext* context, bool* isnull) {
+  const TupleTableSlot* row = var->varno == INNER_VAR   ? context->ecxt_innertuple
+                              : var->varno == OUTER_VAR ? context->ecxt_outertuple
+                                                        : context->ecxt_scantuple;
+  Assert(row && !row->tts_isempty && var->varattno >= 1 && var->varattno <= row->tts_nvalid);
+  *isnull = row->tts_isnull[var->varattno - 1];
+  return row->tts_values[var->varattno - 1];
+}
+
+Datum parameter(const Param* param, ExprContext* context, bool* isnull) {
+  EState* estate = context->ecxt_estate;
+  if (param->paramkind == PARAM_EXEC) {
+    ParamExecData* value = &estate->es_param_exec_vals[param->paramid];
+    if (value->execPlan) ExecSetParamPlan(static_cast<SubPlanState*>(value->execPlan), context);
+    *isnull = value->isnull;
+    return value->value;
+  }
+  ParamListInfo list = estate->es_param_list_info;
+  if (param->paramkind != PARAM_EXTERN || !list || param->paramid < 1 || param->paramid > list->numParams)
+    ereport(ERROR, (errcode(ERRCODE_UNDEFINED_PARAMETER), errmsg("no value found for parameter %d", param->paramid)));
+  ParamExternData workspace;
+  const ParamExternData* value =
+      list->paramFetch ? list->paramFetch(list, param->paramid, false, &workspace) : &list->params[param->paramid - 1];
+  if (value->ptype != param->paramtype)
+    elog(ERROR, "type of parameter %d doesn't match that when preparing the plan", param->paramid);
+  *isnull = value->isnull;
+  return value->value;
+}
+
+/// AND and OR stop at the first argument that decides; a null counts only where none does.
+Datum boolean(const BoolExpr* expr, ExprContext* context, bool* isnull) {
+  if (expr->boolop == NOT_EXPR) return !evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  bool deciding = expr->boolop == OR_EXPR, any_null = false;
+  ListCell* cell;
+  foreach (cell, expr->args) {
+    Datum value = evaluate(static_cast<Expr*>(lfirst(cell)), context, isnull);
+    if (*isnull)
+      any_null = true;
+    else if (DatumGetBool(value) == deciding)
+      return BoolGetDatum(deciding);
+  }
+  *isnull = any_null;
+  return BoolGetDatum(!deciding);
+}
+
+Datum call_operator(const OpExpr* expr, ExprContext* context, bool* isnull) {
+  const host::OperatorRow* row = host::operator_row(expr->opno);
+  if (!row) elog(ERROR, "cache lookup failed for operator %u", expr->opno);
+  if (!row->evaluate)
+    ereport(ERROR, (errcode(ERRCODE_FEATURE_NOT_SUPPORTED),
+                    errmsg("this server doesn't compute operator \"%s\" of its types", NameStr(row->oprname))));
+  Datum left = evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  if (*isnull) return 0;
+  Datum right = evaluate(static_cast<Expr*>(lsecond(expr->args)), context, isnull);
+  if (*isnull) return 0;
+  return row->evaluate(*row, left, right, expr->inputcollid);
+}
+
+Datum call_function(const FuncExpr* expr, ExprContext* context, bool* isnull) {
+  const host::FunctionRow* row = host::function_row(expr->funcid);
+  if (!row || !row->evaluate) elog(ERROR, "cache lookup failed for function %u", expr->funcid);
+  Datum argument = evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  return *isnull ? 0 : row->evaluate(*row, argument);
+}
+
+Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull) {
+  *isnull = false;
+  switch (expr->type) {
+    case T_Var:
+      return column(reinterpret_cast<const Var*>(expr), context, isnull);
+    case T_Const:
+      *isnull = reinterpret_cast<const Const*>(expr)->constisnull;
+      return reinterpret_cast<const Const*>(expr)->constvalue;
+    case T_Param:
+      return parameter(reinterpret_cast<const Param*>(expr), context, isnull);
+    case T_OpExpr:
+      return call_operator(reinterpret_cast<const OpExpr*>(expr), context, isnull);
+    case T_FuncExpr:
+      return call_function(reinterpret_cast<const FuncExpr*>(expr), context, isnull);
+    case T_BoolExpr:
+      return boolean(reinterpret_cast<const BoolExpr*>(expr), context, isnull);
+    case T_RelabelType:
+      return evaluate(reinterpret_cast<const RelabelType*>(expr)->arg, context, isnull);
+    case T_CoalesceExpr: {
+      Datum value = 0;
+      *isnull = true;
+      ListCell* cell;
+      foreach (cell, reinterpret_cast<const CoalesceExpr*>(expr)->args) {
+        value = evaluate(static_cast<Expr*>(lfirst(cell)), context, isnull);
+        if (!*isnull) break;
+      }
+      return value;
+    }
+    case T_NullTest: {
+      const NullTest* test = reinterpret_cast<const NullTest*>(expr);
+      evaluate(test->arg, context, isnull);
+      bool null = *isnull;
+      *isnull = false;
+      return BoolGetDatum(null == (test->nulltesttype == IS_NULL));
+    }
+    default:
+      elog(ERROR, "unrecognized node type: %d", expr->type);
+  }
+}
+
+}  // namespace
+
+ExprState* ExecInitExpr(Expr* expr, PlanState* parent) {
+  if (!expr) return nullptr;
+  ExprState* state = makeNode(ExprState);
+  state->expr = expr;
+  state->parent = parent;
+  return state;
+}
+
+ExprState* ExecInitQual(List* qual, PlanState* parent) { return ExecInitExpr(reinterpret_cast<Expr*>(qual), parent); }
+
+Datum ExecEvalExpr(ExprState* state, ExprContext* econtext, bool* isnull) {
+  return evaluate(state->expr, econtext, isnull);
+}
+
+bool ExecQual(ExprState* state, ExprContext* econtext) {
+  if (!state) return true;
+  MemoryContext old_context = MemoryContextSwitchTo(econtext->ecxt_per_tuple_memory);
+  bool passes = true;
+  for (ListCell* cell = list_head(reinterpret_cast<List*>(state->expr)); cell && passes; cell = lnext(cell)) {
+    bool isnull;
+    Datum value = evaluate(static_cast<Expr*>(lfirst(cell)), econtext, &isnull);
+    passes = !isnull && DatumGetBool(value);
+  }
+  MemoryContextSwitchTo(old_context);
+  return passes;
+}
+
+TupleTableSlot* ExecProject(ProjectionInfo* projection) {
+  TupleTableSlot* result = ExecClearTuple(projection->result);
+  MemoryContext old_context = MemoryContextSwitchTo(projection->econtext->ecxt_per_tuple_memory);
+  int i = 0;
+  ListCell* cell;
+  foreach (cell, projection->targetlist) {
+    const TargetEntry* entry = lfirst_node(TargetEntry, cell);
+    result->tts_values[i] = evaluate(entry->expr, projection->econtext, &result->tts_isnull[i]);
+    i++;
+  }
+  MemoryContextSwitchTo(old_context);
+  return ExecStoreVirtualTuple(result);
+}

@@ -1,0 +1,172 @@
+// The plan tree at work: starting, asking for rows, starting over, ending; and measuring all that.
+
+#include <time.h>
+
+#include "host/executor/node_kind.hpp"
+
+namespace host {
+namespace {
+
+const NodeKind& kind_of(const Plan* plan) {
+  switch (plan->type) {
+    case T_Result:
+      return result_kind;
+    case T_Append:
+      return append_kind;
+    case T_NestLoop:
+      return nestloop_kind;
+    case T_SeqScan:
+      return seqscan_kind;
+    case T_SubqueryScan:
+      return subquery_scan_kind;
+    case T_RemotePlan:
+      return remote_kind;
+    case T_CustomScan:
+      return custom_kind;
+    default:
+      elog(ERROR, "unrecognized node type: %d", plan->type);
+  }
+}
+
+double now() {
+  timespec time;
+  clock_gettime(CLOCK_MONOTONIC, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+TupleTableSlot* measured_next(PlanState* node) {
+  Instrumentation* instrument = node->instrument;
+  double start = now();
+  TupleTableSlot* row = node->ExecProcNodeReal(node);
+  instrument->counter += now() - start;
+  if (!instrument->running) {
+    instrument->running = true;
+    instrument->firsttuple = instrument->counter;
+  }
+  if (!TupIsNull(row)) instrument->tuplecount += 1;
+  return row;
+}
+
+/// Marks those of the changed parameters that the node depends on.
+void mark_changed_parameters(PlanState* node, const Bitmapset* changed) {
+  Bitmapset* relevant = bms_intersect(node->plan->allParam, changed);
+  node->chgParam = bms_add_members(node->chgParam, relevant);
+  bms_free(relevant);
+}
+
+/// The parameters that a sub-plan sets are pending until somebody asks for one.
+void set_pending(SubPlanState* node) {
+  ListCell* cell;
+  foreach (cell, node->subplan->setParam) {
+    node->parent->state->es_param_exec_vals[lfirst_int(cell)].execPlan = node;
+  }
+}
+
+}  // namespace
+
+void end_measured_loop(Instrumentation* instrument) {
+  if (!instrument->running) return;
+  instrument->startup += instrument->firsttuple;
+  instrument->total += instrument->counter;
+  instrument->ntuples += instrument->tuplecount;
+  instrument->nloops += 1;
+  instrument->running = false;
+  instrument->counter = instrument->firsttuple = instrument->tuplecount = 0;
+}
+
+void rescan_child(PlanState* parent, PlanState* child) {
+  if (parent->chgParam) mark_changed_parameters(child, parent->chgParam);
+  // With changed parameters the child starts over when it is next asked for a row.
+  if (!child->chgParam) ExecReScan(child);
+}
+
+EState* start_execution(PlannedStmt* statement, ParamListInfo parameters, bool measured, int eflags, PlanState** top) {
+  EState* estate = makeNode(EState);
+  estate->es_direction = ForwardScanDirection;
+  estate->es_range_table = statement->rtable;
+  estate->es_plannedstmt = statement;
+  estate->es_query_cxt = CurrentMemoryContext;
+  estate->es_param_list_info = parameters;
+  estate->es_param_exec_vals =
+      static_cast<ParamExecData*>(palloc0(list_length(statement->paramExecTypes) * sizeof(ParamExecData)));
+  estate->es_instrument = measured;
+  ListCell* cell;
+  foreach (cell, statement->subplans) {
+    estate->es_subplanstates = lappend(estate->es_subplanstates, ExecInitNode(lfirst_node(Plan, cell), estate, eflags));
+  }
+  *top = ExecInitNode(statement->planTree, estate, eflags);
+  return estate;
+}
+
+void end_execution(EState* estate, PlanState* top) {
+  ExecEndNode(top);
+  ListCell* cell;
+  foreach (cell, estate->es_subplanstates) ExecEndNode(lfirst_node(PlanState, cell));
+}
+
+}  // namespace host
+
+PlanState* ExecInitNode(Plan* node, EState* estate, int eflags) {
+  if (!node) return nullptr;
+  const host::NodeKind& kind = host::kind_of(node);
+  PlanState* state = kind.init(node, estate, eflags);
+  state->ExecProcNode = state->ExecProcNodeReal = kind.next;
+  ListCell* cell;
+  foreach (cell, node->initPlan) {
+    SubPlanState* subplan = makeNode(SubPlanState);
+    subplan->subplan = lfirst_node(SubPlan, cell);
+    subplan->planstate = static_cast<PlanState*>(list_nth(estate->es_subplanstates, subplan->subplan->plan_id - 1));
+    subplan->parent = state;
+    state->initPlan = lappend(state->initPlan, subplan);
+    host::set_pending(subplan);
+  }
+  if (estate->es_instrument) {
+    state->instrument = static_cast<Instrumentation*>(palloc0(sizeof(Instrumentation)));
+    state->ExecProcNode = host::measured_next;
+  }
+  return state;
+}
+
+void ExecEndNode(PlanState* node) {
+  if (node) host::kind_of(node->plan).end(node);
+}
+
+void ExecReScan(PlanState* node) {
+  if (node->instrument) host::end_measured_loop(node->instrument);
+  if (node->chgParam) {
+    ListCell* cell;
+    foreach (cell, node->initPlan) {
+      SubPlanState* subplan = lfirst_node(SubPlanState, cell);
+      if (!bms_overlap(subplan->planstate->plan->extParam, node->chgParam)) continue;
+      host::mark_changed_parameters(subplan->planstate, node->chgParam);
+      host::set_pending(subplan);
+      ListCell* param;
+      foreach (param, subplan->subplan->setParam) node->chgParam = bms_add_member(node->chgParam, lfirst_int(param));
+    }
+    if (node->lefttree) host::mark_changed_parameters(node->lefttree, node->chgParam);
+    if (node->righttree) host::mark_changed_parameters(node->righttree, node->chgParam);
+  }
+  if (node->ps_ExprContext) ResetExprContext(node->ps_ExprContext);
+  host::kind_of(node->plan).rescan(node);
+  bms_free(node->chgParam);
+  node->chgParam = nullptr;
+}
+
+void ExecSetParamPlan(SubPlanState* node, ExprContext*) {
+  EState* estate = node->parent->state;
+  ParamExecData* param = &estate->es_param_exec_vals[linitial_int(node->subplan->setParam)];
+  MemoryContext old_context = MemoryContextSwitchTo(estate->es_query_cxt);
+  PlanState* plan = node->planstate;
+  TupleTableSlot* row = ExecProcNode(plan);
+  param->execPlan = nullptr;
+  param->isnull = TupIsNull(row) || row->tts_isnull[0];
+  param->value = 0;
+  if (!param->isnull) {
+    const FormData_pg_attribute* column = TupleDescAttr(row->tts_tupleDescriptor, 0);
+    param->value = datumCopy(row->tts_values[0], column->attbyval, column->attlen);
+  }
+  if (!TupIsNull(row) && !TupIsNull(ExecProcNode(plan)))
+    ereport(ERROR, (errcode(ERRCODE_CARDINALITY_VIOLATION),
+                    errmsg("more than one row returned by a subquery used as an expression")));
+  MemoryContextSwitchTo(old_context);
+}

@@ -1,0 +1,96 @@
+#include "host/shards/sharding.hpp"
+
+#include <cstdlib>
+
+#include "host/shards/storage_connection.hpp"
+
+int MyXactFlags;
+
+namespace {
+
+List* shards;       // Shard_node_t, the latest first
+List* connections;  // AsyncStmtInfo, of the running statement
+
+void take_row(void* context, char** source, unsigned columns) {
+  List*& rows = *static_cast<List**>(context);
+  char** row = static_cast<char**>(palloc0(columns * sizeof(char*)));
+  for (unsigned i = 0; i < columns; i++)
+    if (source[i]) row[i] = pstrdup(source[i]);
+  rows = lappend(rows, row);
+}
+
+}  // namespace
+
+Oid GetRandomShard() {
+  if (!shards) elog(ERROR, "there are no shards");
+  return static_cast<Shard_node_t*>(list_nth(shards, rand() % list_length(shards)))->shard_id;
+}
+
+Oid GetShardMasterNodeId(Oid shard) {
+  ListCell* cell;
+  foreach (cell, shards) {
+    const Shard_node_t* node = static_cast<Shard_node_t*>(lfirst(cell));
+    if (node->shard_id == shard) return node->svr_node_id;
+  }
+  elog(ERROR, "shard %u has no master node", shard);
+}
+
+bool FindCachedShardNode(Oid shard, Oid node, Shard_node_t* record) {
+  ListCell* cell;
+  foreach (cell, shards) {
+    const Shard_node_t* known = static_cast<Shard_node_t*>(lfirst(cell));
+    if (known->shard_id != shard || known->svr_node_id != node) continue;
+    *record = *known;
+    return true;
+  }
+  return false;
+}
+
+AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
+  ListCell* cell;
+  foreach (cell, connections) {
+    AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(lfirst(cell));
+    if (info->shard_id == shard && info->node_id == node_id) return info;
+  }
+  Shard_node_t node = {};
+  if (!FindCachedShardNode(shard, node_id, &node))
+    elog(ERROR, "storage node %u of shard %u is not known", node_id, shard);
+  st_mysql* connection = host::connect(node.hostaddr, node.port, node.user_name, node.passwd);
+  MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);
+  AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(palloc(sizeof(AsyncStmtInfo)));
+  *info = {connection, shard, node_id};
+  connections = lappend(connections, info);
+  MemoryContextSwitchTo(old_context);
+  return info;
+}
+
+void force_start_transaction(Oid shard, Oid node, bool) {
+  host::run_sql(GetAsyncStmtInfoNode(shard, node, true, true)->conn, "START TRANSACTION", nullptr, nullptr);
+}
+
+namespace host {
+
+void add_shard(Oid shard, const char* hostaddr, uint16 port, const char* user_name, const char* passwd) {
+  MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);
+  Shard_node_t* node = static_cast<Shard_node_t*>(palloc(sizeof(Shard_node_t)));
+  Oid id = static_cast<Oid>(list_length(shards) + 1);
+  *node = {pstrdup(user_name), shard, id, port, 0, id, pstrdup(hostaddr), pstrdup(passwd)};
+  shards = lcons(node, shards);
+  MemoryContextSwitchTo(old_context);
+}
+
+List* query_storage_node(Oid shard, const char* sql) {
+  Oid real_shard = shard == AnyShard ? GetRandomShard() : shard;
+  List* rows = NIL;
+  run_sql(GetAsyncStmtInfoNode(real_shard, GetShardMasterNodeId(real_shard), false, true)->conn, sql, take_row, &rows);
+  return rows;
+}
+
+void finish_storage_transactions(bool commit) {
+  ListCell* cell;
+  foreach (cell, connections) disconnect(static_cast<AsyncStmtInfo*>(lfirst(cell))->conn, commit);
+  list_free_deep(connections);
+  connections = NIL;
+}
+
+}  // namespace host

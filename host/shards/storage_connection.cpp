@@ -1,0 +1,38 @@
+#include "host/shards/storage_connection.hpp"
+
+#include <mysql.h>
+
+namespace host {
+namespace {
+
+[[noreturn]] void report(MYSQL* connection) {
+  ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node: %s", mysql_error(connection))));
+}
+
+}  // namespace
+
+MYSQL* connect(const char* hostaddr, uint16 port, const char* user_name, const char* passwd) {
+  MYSQL* connection = mysql_init(nullptr);
+  mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
+  char* message = pstrdup(mysql_error(connection));
+  mysql_close(connection);
+  ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node %s:%d: %s", hostaddr, port, message)));
+}
+
+void disconnect(MYSQL* connection, bool commit) {
+  if (commit) mysql_commit(connection);  // closing rolls back
+  mysql_close(connection);
+}
+
+void run_sql(MYSQL* connection, const char* sql, void (*take)(void* context, char** row, unsigned columns),
+             void* context) {
+  if (mysql_query(connection, sql)) report(connection);
+  MYSQL_RES* result = mysql_store_result(connection);
+  if (!result && mysql_field_count(connection) > 0) report(connection);
+  if (!result) return;
+  while (MYSQL_ROW row = mysql_fetch_row(result)) take(context, row, mysql_num_fields(result));
+  mysql_free_result(result);
+}
+
+}  // namespace host
