@@ -1,0 +1,33 @@
+#pragma once
+
+#include "column/column.hpp"
+
+/// The row numbers of a table in the order of some of its columns: ascending, NaN behind the numbers, nulls last.
+/// Rows with equal keys keep their order.
+class SortedIndex {
+ public:
+  struct KeyColumn {
+    engine::Column values;
+    const collation::CHARSET_INFO* collation;  // null orders text by its bytes
+  };
+  /// Positions in the index; `end` is the first one behind them.
+  struct Entries {
+    size_t begin, end;
+  };
+
+  explicit SortedIndex(std::vector<KeyColumn> columns);
+
+  size_t key_count() const { return columns_.size(); }
+  Entries all() const { return {0, rows_.size()}; }
+  std::span<const uint64_t> rows(Entries entries) const {
+    return {rows_.data() + entries.begin, rows_.data() + entries.end};
+  }
+
+  /// Those of the entries that begin with the key; without any, the place where they would be. A value may be of
+  /// another width than its column, or a date against a timestamp: it is compared exactly.
+  Entries find(std::span<const std::optional<engine::Value>> key, Entries within) const;
+
+ private:
+  std::vector<uint64_t> rows_;
+  std::vector<KeyColumn> columns_;  // in the order of the index, so that a search reads nothing else
+};
