@@ -24,8 +24,9 @@ std::string_view environment(const char* name) {
 }
 
 /// "engine::plan::limit" for "engine/src/plan/limit".
-std::string target_of(std::source_location where) {
-  std::string path = source_path(where), target;
+std::string target_of(const LogPlace& place) {
+  if (!place.target.empty()) return std::string(place.target);
+  std::string path = source_path(place.where), target;
   if (size_t sources = path.find("/src/"); sources != path.npos) path.erase(sources, 4);
   for (char c : path) c == '/' ? target += "::" : target += c;
   return target;
@@ -83,13 +84,13 @@ bool log_enabled() { return the_log().highest != Level::Off; }
 
 bool log_enabled(const LogPlace& place) {
   const Log& log = the_log();
-  return place.level <= log.highest && place.level <= log.level_of(target_of(place.where));
+  return place.level <= log.highest && place.level <= log.level_of(target_of(place));
 }
 
 void write_log(const LogPlace& place, const std::string& text) {
   static constexpr spdlog::level::level_enum levels[] = {spdlog::level::off, spdlog::level::err, spdlog::level::info,
                                                          spdlog::level::debug};
-  std::string file = source_path(place.where), target = target_of(place.where);
+  std::string file = source_path(place.where), target = target_of(place);
   the_log().logger.log({file.c_str(), int(place.line), target.c_str()}, levels[size_t(place.level)],
                        spdlog::string_view_t(text));
 }

@@ -19,12 +19,16 @@ struct LogPlace {
   Level level;
   uint32_t line;
   std::source_location where;
+  std::string_view target = {};  // if it is not the path of the source
 
   LogPlace(Level level, std::source_location where = std::source_location::current())
       : level(level), line(where.line()), where(where) {}
   /// For a record that is known by its line and must keep it when the code moves.
   LogPlace(Level level, uint32_t line, std::source_location where = std::source_location::current())
       : level(level), line(line), where(where) {}
+  /// The same for a record that is known by its target.
+  LogPlace(Level level, std::string_view target, std::source_location where = std::source_location::current())
+      : level(level), line(where.line()), where(where), target(target) {}
 };
 
 /// Whether anything at all is written.
