@@ -35,6 +35,7 @@ struct NameData {
 using Name = NameData*;
 
 #define OidIsValid(id) ((id) != InvalidOid)
+#define MAXALIGN(size) ((static_cast<Size>(size) + 7) / 8 * 8)
 #define NameStr(name) ((name).data)
 
 inline Datum PointerGetDatum(const void* value) { return reinterpret_cast<Datum>(value); }
@@ -285,6 +286,7 @@ void DefineCustomStringVariable(const char* name, const char* short_desc, const 
 
 extern int work_mem;  // kB
 extern bool enable_seqscan;
+extern bool enable_partitionwise_join;  // for extensions to read: this server joins whole tables only
 extern double seq_page_cost, random_page_cost;
 extern double cpu_tuple_cost, cpu_index_tuple_cost, cpu_operator_cost;
 extern double disable_cost;

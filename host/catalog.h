@@ -81,6 +81,31 @@ void get_typlenbyval(Oid type, int16* length, bool* byval);
 char* get_collation_name(Oid collation);
 char* get_rel_name(Oid relation);
 
+/// The name in double quotes, where it needs them.
+const char* quote_identifier(const char* ident);
+/// The operator with the long names of its types: "<(integer,integer)".
+char* format_operator(Oid operator_oid);
+
+// ---- operator families: the comparisons that agree with one order, or with one hash function ----
+
+enum { BTREE_AM_OID = 403, HASH_AM_OID = 405 };
+enum {
+  InvalidStrategy,
+  BTLessStrategyNumber,
+  BTLessEqualStrategyNumber,
+  BTEqualStrategyNumber,
+  BTGreaterEqualStrategyNumber,
+  BTGreaterStrategyNumber,
+};
+enum { HTEqualStrategyNumber = 1 };
+
+/// The operator, or 0.
+Oid get_opfamily_member(Oid opfamily, Oid lefttype, Oid righttype, int16 strategy);
+/// 0 for an operator that isn't of the family.
+int get_op_opfamily_strategy(Oid opno, Oid opfamily);
+/// An ERROR for an operator that isn't of the family.
+void get_op_opfamily_properties(Oid opno, Oid opfamily, bool ordering_op, int* strategy, Oid* lefttype, Oid* righttype);
+
 /// Exchanges the sides of a binary operator, in place.
 void CommuteOpExpr(OpExpr* clause);
 /// True when the expression may have a value although something in it is null.
@@ -112,22 +137,46 @@ struct FormData_pg_class {
   NameData relname;
   Oid relnamespace;
   char relkind;
+  Oid relam;       // of an index: BTREE_AM_OID or HASH_AM_OID
   Oid relshardid;  // 0: lives in this server
   float reltuples;
   int32 relpages;
 };
 using Form_pg_class = FormData_pg_class*;
 
+enum { RELKIND_RELATION = 'r', RELKIND_PARTITIONED_TABLE = 'p', RELKIND_INDEX = 'i' };
+
+enum { INDEX_MAX_KEYS = 32 };
+
+struct FormData_pg_index {
+  Oid indexrelid, indrelid;
+  int16 indnatts, indnkeyatts;
+  bool indisunique, indisprimary;
+  struct {
+    AttrNumber values[INDEX_MAX_KEYS];
+  } indkey;  // the table's column for each column of the index; 0 would be an expression
+};
+using Form_pg_index = FormData_pg_index*;
+
 using Relation = struct RelationData*;
 struct RelationData {
   Oid rd_id;
   Form_pg_class rd_rel;
   TupleDesc rd_att;
+  // of an index
+  Form_pg_index rd_index;
+  Oid* rd_opfamily;  // one per column
 };
 #define RelationGetRelid(relation) ((relation)->rd_id)
 #define RelationGetDescr(relation) ((relation)->rd_att)
 #define RelationGetRelationName(relation) (NameStr((relation)->rd_rel->relname))
+#define RelationGetNamespace(relation) ((relation)->rd_rel->relnamespace)
+#define IndexRelationGetNumberOfKeyAttributes(relation) ((relation)->rd_index->indnkeyatts)
 
+enum LOCKMODE { NoLock, AccessShareLock };
+
+Relation index_open(Oid index, LOCKMODE lockmode);
+void index_close(Relation index, LOCKMODE lockmode);
 Relation relation_open(Oid relation);
 void relation_close(Relation relation);
 /// `schema`.`relation`.`column`, quoted even where it needn't be; parts that are null are left out.
@@ -185,7 +234,11 @@ Datum datumCopy(Datum value, bool typByVal, int typLen);
 
 // ---- functions on values ----
 
-enum { FUNC_MAX_ARGS = 100, INDEX_MAX_KEYS = 32 };
+enum { FUNC_MAX_ARGS = 100 };
+
+struct FmgrInfo {
+  Oid fn_oid;
+};
 
 struct FunctionCallInfoData {
   Oid fncollation;
@@ -208,6 +261,38 @@ Datum DirectFunctionCall2Coll(PGFunction function, Oid collation, Datum arg1, Da
 Datum numeric(PG_FUNCTION_ARGS);
 /// (numeric): its text.
 Datum numeric_out(PG_FUNCTION_ARGS);
+
+// ---- partitions ----
+
+enum { PARTITION_STRATEGY_HASH = 'h', PARTITION_STRATEGY_LIST = 'l', PARTITION_STRATEGY_RANGE = 'r' };
+
+/// How a table is partitioned. The arrays have an entry for each column of the key.
+using PartitionScheme = struct PartitionSchemeData*;
+struct PartitionSchemeData {
+  char strategy;
+  int16 partnatts;
+  Oid* partopfamily;
+  Oid* partcollation;
+  FmgrInfo* partsupfunc;  // compares two keys, or hashes one; its first argument has the type of the bounds
+};
+
+enum PartitionRangeDatumKind {
+  PARTITION_RANGE_DATUM_MINVALUE = -1,
+  PARTITION_RANGE_DATUM_VALUE,
+  PARTITION_RANGE_DATUM_MAXVALUE
+};
+
+/// The bounds of a table's partitions, as rows in ascending order. Partitions go by their position; -1 is none.
+using PartitionBoundInfo = struct PartitionBoundInfoData*;
+struct PartitionBoundInfoData {
+  int ndatums;
+  Datum** datums;                  // of a hash partition: its modulus and its remainder
+  PartitionRangeDatumKind** kind;  // null unless partitioned by range
+  /// List: the partition of each row. Range: the partition that ends at each row, and one more for all above.
+  /// Hash: the partition of each remainder of the greatest modulus.
+  int* indexes;
+  int null_index, default_index;
+};
 
 // ---- shards ----
 

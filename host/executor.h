@@ -50,6 +50,7 @@ struct Result {
 struct Append {
   Plan plan;
   List* appendplans;
+  List* part_prune_infos;  // the levels of a partitioned table, where parameters decide which children have rows
 };
 
 struct Scan {
@@ -71,8 +72,6 @@ struct RemotePlan {
   List* params;           // one expression per parameter marker
   List* param_locations;  // byte positions of the markers in the SQL
 };
-
-enum JoinType { JOIN_INNER, JOIN_LEFT, JOIN_FULL, JOIN_RIGHT, JOIN_SEMI, JOIN_ANTI };
 
 struct Join {
   Plan plan;
@@ -130,6 +129,7 @@ struct ExprContext {
   TupleTableSlot *ecxt_scantuple, *ecxt_innertuple, *ecxt_outertuple;
   MemoryContext ecxt_per_query_memory, ecxt_per_tuple_memory;
   EState* ecxt_estate;
+  List* ecxt_group;  // the slots that an aggregate reads
 };
 
 /// A parameter that the plan sets for itself. With a pending plan, that plan must run before the value is read.
@@ -239,11 +239,46 @@ struct ResultState {
   bool rs_checkqual;
 };
 
+/// What the steps of one level are evaluated against.
+struct PartitionPruneContext {
+  char strategy;
+  int partnatts;
+  PartitionBoundInfo boundinfo;
+  Oid* partcollation;
+  FmgrInfo* partsupfunc;
+};
+
+/// One level of a partitioned table. The maps go by the position of a partition; -1 is none.
+struct PartitionedRelPruningData {
+  int nparts;
+  int* subplan_map;  // its place in `appendplans`
+  int* subpart_map;  // its own level
+  Bitmapset* present_parts;
+  List* exec_pruning_steps;  // PartitionPruneStep; none when the level doesn't depend on the plan's parameters
+  PartitionPruneContext exec_context;  // filled only where there are steps
+};
+
+/// The levels of one partitioned table, the top one first.
+struct PartitionPruningData {
+  int num_partrelprunedata;
+  PartitionedRelPruningData* partrelprunedata;
+};
+
+struct PartitionPruneState {
+  Bitmapset* other_subplans;  // never pruned
+  bool do_exec_prune;         // some level has steps
+  int num_partprunedata;
+  PartitionPruningData** partprunedata;
+};
+
+/// Children that the caller's parameters rule out are not started and have no place here. If that is all of them, the
+/// first one stays for EXPLAIN to show.
 struct AppendState {
   PlanState ps;
   PlanState** appendplans;
   int as_nplans;
   int as_whichplan;
+  PartitionPruneState* as_prune_state;  // or null
 };
 
 struct ScanState {
@@ -315,9 +350,16 @@ void ExecFreeExprContext(PlanState* node);
 /// Runs a pending init plan and stores its value in its parameter.
 void ExecSetParamPlan(SubPlanState* node, ExprContext* econtext);
 
+/// Sizes a hash table for so many rows. The counts are powers of two; there is one batch while the rows fit `work_mem`.
+void ExecChooseHashTableSize(double ntuples, int tupwidth, bool useskew, bool try_combined_work_mem,
+                             int parallel_workers, size_t* space_allowed, int* numbuckets, int* numbatches,
+                             int* num_skew_mcvs);
+/// Bytes that a group takes in a hash table beside its key and the states of its aggregates.
+Size hash_agg_entry_size(int numAggs);
+
 // ---- EXPLAIN ----
 
-enum ExplainFormat { EXPLAIN_FORMAT_TEXT };
+enum ExplainFormat { EXPLAIN_FORMAT_TEXT, EXPLAIN_FORMAT_YAML };
 
 struct ExplainState {
   StringInfo str;
@@ -328,6 +370,7 @@ struct ExplainState {
 };
 
 void ExplainPropertyText(const char* label, const char* value, ExplainState* es);
+void ExplainPropertyBool(const char* label, bool value, ExplainState* es);
 void ExplainPropertyInteger(const char* label, const char* unit, int64 value, ExplainState* es);
 void ExplainPropertyFloat(const char* label, const char* unit, double value, int digits, ExplainState* es);
 

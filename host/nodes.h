@@ -33,8 +33,13 @@ enum NodeTag {
   T_RestrictInfo,
   T_NestLoopParam,
   T_SortGroupClause,
+  T_PartitionPruneStepOp,
+  T_PartitionPruneStepCombine,
   // queries
   T_RangeTblEntry,
+  T_RangeTblRef,
+  T_JoinExpr,
+  T_SetOperationStmt,
   T_Query,
   // plans
   T_PlannedStmt,
@@ -45,10 +50,21 @@ enum NodeTag {
   T_RemotePlan,
   T_CustomScan,
   T_NestLoop,
+  T_Agg,
+  T_Sort,
+  T_Limit,
+  T_Unique,
+  T_PartitionedRelPruneInfo,
   // planner
   T_PlannerInfo,
   T_PlannerGlobal,
   T_RelOptInfo,
+  T_IndexOptInfo,
+  T_AppendRelInfo,
+  T_SpecialJoinInfo,
+  T_EquivalenceClass,
+  T_EquivalenceMember,
+  T_PathKey,
   T_PathTarget,
   T_ParamPathInfo,
   T_Path,
@@ -59,6 +75,7 @@ enum NodeTag {
   T_RemotePath,
   T_CustomPath,
   T_NestPath,
+  T_UpperPath,
   // executor
   T_EState,
   T_ExprContext,
@@ -73,6 +90,10 @@ enum NodeTag {
   T_RemotePlanState,
   T_CustomScanState,
   T_NestLoopState,
+  T_AggState,
+  T_SortState,
+  T_LimitState,
+  T_UniqueState,
   NUMBER_OF_NODE_TAGS
 };
 
@@ -123,6 +144,10 @@ inline int list_length(const List* list) { return list ? list->length : 0; }
 #define lsecond(list) lfirst(lnext(list_head(list)))
 #define lsecond_int(list) lfirst_int(lnext(list_head(list)))
 #define lthird(list) lfirst(lnext(lnext(list_head(list))))
+#define lthird_int(list) list_nth_int(list, 2)
+#define lfourth(list) list_nth(list, 3)
+#define lfourth_int(list) list_nth_int(list, 3)
+#define list_nth_node(Type, list, n) (static_cast<Type*>(list_nth(list, n)))
 #define llast(list) lfirst(list_tail(list))
 
 #define foreach(cell, list) for ((cell) = list_head(list); (cell); (cell) = lnext(cell))
@@ -141,6 +166,9 @@ List* lcons_int(int datum, List* list);
 #define list_make4(a, b, c, d) lcons((a), list_make3(b, c, d))
 #define list_make1_int(a) lcons_int((a), NIL)
 #define list_make2_int(a, b) lcons_int((a), list_make1_int(b))
+#define list_make3_int(a, b, c) lcons_int((a), list_make2_int(b, c))
+#define list_make4_int(a, b, c, d) lcons_int((a), list_make3_int(b, c, d))
+#define list_make1_oid(a) lappend_oid(NIL, (a))
 
 /// Appends the second list's cells to the first; the second must not be used afterwards.
 List* list_concat(List* list1, List* list2);
@@ -259,6 +287,7 @@ struct Param {
 };
 
 enum AggSplit { AGGSPLIT_SIMPLE = 0, AGGSPLIT_INITIAL_SERIAL = 6, AGGSPLIT_FINAL_DESERIAL = 9 };
+#define DO_AGGSPLIT_COMBINE(split) (((split)&1) != 0)
 
 struct Aggref {
   Expr xpr;
@@ -340,22 +369,32 @@ struct NullTest {
   int location;
 };
 
-/// A sub-select in place of a value, before planning.
+/// What a sub-select stands for: whether it has a row, whether one of its rows passes a test, or its one value.
+enum SubLinkType { EXPR_SUBLINK, EXISTS_SUBLINK, ANY_SUBLINK };
+
+/// A sub-select in an expression, before planning.
 struct SubLink {
   Expr xpr;
+  SubLinkType subLinkType;
+  Node* testexpr;  // of ANY: a PARAM_SUBLINK stands for the sub-select's column
   struct Query* subselect;
   int location;
 };
 
-/// A planned sub-select whose one value is put into the parameters of `setParam` when somebody first asks for it.
+/// A planned sub-select. An init plan puts its value into the parameter of `setParam` when somebody first asks for it.
+/// Any other stands in an expression and runs whenever that is evaluated.
 struct SubPlan {
   Expr xpr;
-  int plan_id;  // 1-based position in the statement's list of sub-plans
+  SubLinkType subLinkType;
+  Node* testexpr;  // of ANY: reads each row's value from the parameter of `setParam`
+  int plan_id;     // 1-based position in the statement's list of sub-plans
   const char* plan_name;
   Oid firstColType;
   int32 firstColTypmod;
   Oid firstColCollation;
   List* setParam;
+  List* parParam;  // the parameters through which it gets the values of `args`
+  List* args;
   double startup_cost, per_call_cost;
 };
 
@@ -392,6 +431,32 @@ struct SortGroupClause {
   bool hashable;
 };
 
+/// Run-time pruning finds the partitions of one level in steps. The last one's result counts.
+struct PartitionPruneStep {
+  NodeTag type;
+  int step_id;  // its position in the list
+};
+
+using StrategyNumber = uint16;
+
+/// The partitions whose keys may compare with the values as the strategy says.
+struct PartitionPruneStepOp {
+  PartitionPruneStep step;
+  StrategyNumber opstrategy;  // 0 for `<>` on a list, and where the key must be null
+  List* exprs;
+  List* cmpfns;  // ids of the functions that compare the key with each value, or hash the value
+  Bitmapset* nullkeys;
+};
+
+enum PartitionPruneCombineOp { PARTPRUNE_COMBINE_UNION, PARTPRUNE_COMBINE_INTERSECT };
+
+/// The results of earlier steps together. Without any: all partitions.
+struct PartitionPruneStepCombine {
+  PartitionPruneStep step;
+  PartitionPruneCombineOp combineOp;
+  List* source_stepids;
+};
+
 Const* makeConst(Oid consttype, int32 consttypmod, Oid constcollid, int constlen, Datum constvalue, bool constisnull,
                  bool constbyval);
 Const* makeNullConst(Oid consttype, int32 consttypmod, Oid constcollid);
@@ -403,6 +468,9 @@ TargetEntry* flatCopyTargetEntry(TargetEntry* source);
 Expr* makeBoolExpr(BoolExprType boolop, List* args, int location);
 /// One clause as itself, several below an AND, none as true.
 Expr* make_ands_explicit(List* clauses);
+
+/// Makes the aggregate one half of a split one. The first half delivers a serialised state.
+void mark_partial_aggref(Aggref* agg, AggSplit aggsplit);
 
 Oid exprType(const Node* expr);
 int32 exprTypmod(const Node* expr);
@@ -418,23 +486,68 @@ struct RangeTblEntry {
   NodeTag type;
   RTEKind rtekind;
   Oid relid;
-  char relkind;  // 'r' is a table
+  char relkind;  // 'r' is a table, 'p' a partitioned one
   char* eref;    // the name it goes by
   Query* subquery;
   bool lateral;
-  bool inh;
+  bool inh;  // stands for its partitions
   Bitmapset* updatedCols;
 };
 
-/// A query after its names are resolved: the tables and subqueries of `rtable` are joined in their order.
+struct RangeTblRef {
+  NodeTag type;
+  int rtindex;
+};
+
+enum JoinType { JOIN_INNER, JOIN_LEFT, JOIN_FULL, JOIN_RIGHT, JOIN_SEMI, JOIN_ANTI };
+#define IS_OUTER_JOIN(jointype) ((jointype) != JOIN_INNER && (jointype) != JOIN_SEMI)
+
+struct JoinExpr {
+  NodeTag type;
+  JoinType jointype;
+  Node *larg, *rarg;  // each a JoinExpr or a RangeTblRef
+  List* quals;        // implicitly ANDed
+};
+
+enum SetOperation { SETOP_NONE, SETOP_UNION, SETOP_INTERSECT, SETOP_EXCEPT };
+
+struct SetOperationStmt {
+  NodeTag type;
+  SetOperation op;
+  bool all;
+  Node *larg, *rarg;  // each a SetOperationStmt or the RangeTblRef of a subquery
+  List *colTypes, *colTypmods, *colCollations;
+};
+
+/// A query after its names are resolved.
 struct Query {
   NodeTag type;
   List* rtable;
-  List* targetList;
-  List* quals;  // implicitly ANDed
+  Node* jointree;    // a JoinExpr, a RangeTblRef, or null without FROM
+  List* quals;       // implicitly ANDed
+  List* targetList;  // what is only grouped or ordered by comes last, as junk
+  bool hasAggs;
+  List* groupClause;  // SortGroupClause
+  List* groupingSets;
+  Node* havingQual;  // a list, implicitly ANDed
+  List* sortClause;  // SortGroupClause
+  Node *limitOffset, *limitCount;
+  Node* setOperations;  // in place of a join tree; the target list then refers to its columns by `varno` 0
 };
 
 #define rt_fetch(index, rangetable) (static_cast<RangeTblEntry*>(list_nth(rangetable, (index)-1)))
+
+// ---- target lists ----
+
+/// An ERROR when no entry has the reference.
+TargetEntry* get_sortgroupref_tle(Index sortref, List* targetList);
+/// The clause with that reference, or null.
+SortGroupClause* get_sortgroupref_clause_noerr(Index sortref, List* clauses);
+/// The expressions that the clauses refer to.
+List* get_sortgrouplist_exprs(List* sgClauses, List* targetList);
+bool grouping_is_hashable(List* groupClause);
+/// The first entry that computes the expression, whatever it is relabelled as; or null.
+TargetEntry* tlist_member_ignore_relabel(Expr* node, List* targetlist);
 
 // ---- every node ----
 

@@ -4,6 +4,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "host/nodes/own_plans.hpp"
+
 namespace host {
 namespace {
 
@@ -56,17 +58,24 @@ EXPRESSION(BoolExpr, boolop, args)
 EXPRESSION(RelabelType, arg, resulttype, resulttypmod, resultcollid)
 EXPRESSION(CoalesceExpr, coalescetype, coalescecollid, args)
 EXPRESSION(NullTest, arg, nulltesttype)
-EXPRESSION(SubPlan, plan_id, plan_name, firstColType, firstColTypmod, firstColCollation, setParam)
+EXPRESSION(SubPlan, subLinkType, testexpr, plan_id, plan_name, firstColType, firstColTypmod, firstColCollation,
+           setParam, parParam, args)
 EXPRESSION(PlaceHolderVar, phexpr, phrels, phid, phlevelsup)
 EXPRESSION(TargetEntry, expr, resno, resname, ressortgroupref, resjunk)
 EXPRESSION(RestrictInfo, clause, is_pushed_down, can_join, pseudoconstant, leakproof, security_level, clause_relids,
-           required_relids, left_relids, right_relids)
+           required_relids, outer_relids, nullable_relids, left_relids, right_relids)
 EXPRESSION(NestLoopParam, paramno, paramval)
 EXPRESSION(SortGroupClause, tleSortGroupRef, eqop, sortop, nulls_first, hashable)
+EXPRESSION(PartitionPruneStepOp, step.step_id, opstrategy, exprs, cmpfns, nullkeys)
+EXPRESSION(PartitionPruneStepCombine, step.step_id, combineOp, source_stepids)
 
 RECORD(RangeTblEntry, rtekind, relid, relkind, eref, subquery, lateral, inh, updatedCols)
-RECORD(SubLink, subselect)
-RECORD(Query, rtable, targetList, quals)
+RECORD(RangeTblRef, rtindex)
+RECORD(JoinExpr, jointype, larg, rarg, quals)
+RECORD(SetOperationStmt, op, all, larg, rarg, colTypes, colTypmods, colCollations)
+RECORD(SubLink, subLinkType, testexpr, subselect)
+RECORD(Query, rtable, jointree, quals, targetList, hasAggs, groupClause, groupingSets, havingQual, sortClause,
+       limitOffset, limitCount, setOperations)
 RECORD(PlannedStmt, planTree, rtable, subplans, paramExecTypes)
 
 constexpr Field plan_fields[] = {FIELDS(Plan, startup_cost, total_cost, plan_rows, plan_width, parallel_aware,
@@ -74,12 +83,17 @@ constexpr Field plan_fields[] = {FIELDS(Plan, startup_cost, total_cost, plan_row
                                         allParam)};
 #define PLAN(Type, ...) TYPE(Type, Type, false, plan_fields, __VA_ARGS__)
 PLAN(Result, resconstantqual)
-PLAN(Append, appendplans)
+PLAN(Append, appendplans, part_prune_infos)
 PLAN(SeqScan, scanrelid)
 PLAN(SubqueryScan, scan.scanrelid, subplan)
 PLAN(RemotePlan, scan.scanrelid, scan_list, prepared_sql, params, param_locations)
 PLAN(CustomScan, scan.scanrelid, flags, custom_plans, custom_exprs, custom_private, custom_scan_tlist, custom_relids)
 PLAN(NestLoop, join.jointype, join.inner_unique, join.joinqual, nestParams)
+PLAN(Agg, keys)
+PLAN(Sort, keys)
+PLAN(Unique, keys)
+PLAN(Limit, limitOffset, limitCount)
+RECORD(PartitionedRelPruneInfo, reloid, subplan_map, subpart_map, initial_pruning_steps, exec_pruning_steps)
 
 template <size_t... tags>
 constexpr std::array<NodeType, sizeof...(tags)> all_types(std::index_sequence<tags...>) {

@@ -52,7 +52,7 @@ Relids referenced_relations(Node* expr) {
 }
 
 /// Without statistics: an equality finds one row of a key and every two hundredth of another column.
-double clause_selectivity(const Expr* clause) {
+double guess_selectivity(const Expr* clause) {
   if (clause->type != T_OpExpr) return 0.5;
   const host::OperatorRow* row = host::operator_row(reinterpret_cast<const OpExpr*>(clause)->opno);
   char name = row ? NameStr(row->oprname)[0] : '\0';
@@ -111,7 +111,7 @@ RestrictInfo* make_restriction(Expr* clause, Relids scope) {
 double selectivity(List* restrictinfo_list) {
   double result = 1;
   ListCell* cell;
-  foreach (cell, restrictinfo_list) result *= clause_selectivity(lfirst_node(RestrictInfo, cell)->clause);
+  foreach (cell, restrictinfo_list) result *= guess_selectivity(lfirst_node(RestrictInfo, cell)->clause);
   return result;
 }
 

@@ -157,7 +157,7 @@ RelOptInfo* join(PlannerInfo* root, RelOptInfo* outer, RelOptInfo* inner) {
       clauses = lappend(clauses, lfirst(cell));
   }
   joinrel->rows = clamp_row_est(outer->rows * inner->rows * selectivity(clauses));
-  Path* path = create_nestloop_path(root, joinrel, outer->cheapest_total_path, inner->cheapest_total_path, clauses);
+  Path* path = create_plain_loop(root, joinrel, outer->cheapest_total_path, inner->cheapest_total_path, clauses);
   if (path) add_path(joinrel, path);
   set_cheapest(joinrel);
   return joinrel;

@@ -241,7 +241,7 @@ Path* create_remote_path(RelOptInfo* rel) {
                    startup + per_row * rel->rows);
 }
 
-Path* create_nestloop_path(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses) {
+Path* create_plain_loop(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses) {
   Relids outer_relids = outer->parent->relids, needed = PATH_REQ_OUTER(inner);
   Relids missing = bms_union(PATH_REQ_OUTER(outer), bms_difference(needed, outer_relids));
   if (!bms_is_empty(missing)) return nullptr;

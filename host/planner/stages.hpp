@@ -20,7 +20,7 @@ Path* create_result_path(RelOptInfo* rel, PathTarget* target, List* quals);
 Path* create_dummy_path(RelOptInfo* rel);
 Path* create_remote_path(RelOptInfo* rel);
 /// Null when the inner path needs something of the outer side that isn't there.
-Path* create_nestloop_path(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses);
+Path* create_plain_loop(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses);
 
 // From the best path to a plan.
 Plan* create_plan(PlannerInfo* root, Path* path);
