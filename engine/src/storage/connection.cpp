@@ -56,7 +56,8 @@ StorageConnection::Link::Link() {
   mysql_options(client, MYSQL_OPT_LOCAL_INFILE, &no);  // a node has no business with our files
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   // Rows may have to wait for hours until somebody asks for them. By itself a node gives up after a minute.
-  mysql_options(client, MYSQL_INIT_COMMAND, "SET net_write_timeout = 31536000");
+  // Without autocommit a connection would keep its snapshot and its locks while it waits in the pool.
+  mysql_options(client, MYSQL_INIT_COMMAND, "SET net_write_timeout = 31536000, autocommit = 1");
 }
 
 StorageConnection::Link::~Link() {

@@ -1,5 +1,8 @@
 #include "storage/statement_values.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 #include "error.hpp"
 #include "typ/decimal.hpp"
 
@@ -24,6 +27,25 @@ static MYSQL_TIME date_time(DayTime moment) {
   time.month = date.month;
   time.day = date.day;
   return time;
+}
+
+[[noreturn]] static void not_finite() { throw Error::internal("storage nodes know neither NaN nor infinity"); }
+
+/// Of a longer number a node would make the nearest that it has, or lose the sign, and find other rows.
+static std::string decimal_text(const Decimal& number) {
+  constexpr int most_digits = 65;
+  if (number.sign() == Decimal::nan_sign) not_finite();
+  std::string text = number.to_char_vec();
+  if (std::ranges::count_if(text, [](char c) { return c >= '0' && c <= '9'; }) > most_digits)
+    throw Error::internal("storage nodes know no numbers of more than 65 digits");
+  return text;
+}
+
+template <class Number>
+static Number* finite(Number& number) {
+  if constexpr (std::is_floating_point_v<Number>)
+    if (!std::isfinite(number)) not_finite();
+  return &number;
 }
 
 /// How the client library calls the types, in their order.
@@ -55,14 +77,14 @@ StatementValues::StatementValues(std::vector<std::optional<MatValue>> values)
       case ColumnType::INTERVAL:
         throw Error::internal("not implemented: Convert interval to mysql type");
       case ColumnType::DECIMAL:
-        payload = Decimal::from_binary(std::get<std::string>(payload)).to_char_vec();
+        payload = decimal_text(Decimal::from_bytes(std::get<std::string>(payload)));
         [[fallthrough]];
       case ColumnType::BINARY:
         buffer.buffer = std::get<std::string>(payload).data();
         buffer.buffer_length = std::get<std::string>(payload).size();
         break;
       default:
-        buffer.buffer = std::visit([](auto& number) -> void* { return &number; }, payload);
+        buffer.buffer = std::visit([](auto& number) -> void* { return finite(number); }, payload);
     }
   }
 }
