@@ -1,5 +1,6 @@
 #pragma once
-// Memory for the rows of columns: aligned for vector instructions, growable while it has one owner.
+// Memory for the rows of columns and for hash tables: aligned for vector instructions, growable while it has one
+// owner, and on huge pages where it is large.
 
 #include <atomic>
 #include <cstddef>
@@ -23,6 +24,8 @@ class Buffer {
     return *this;
   }
   ~Buffer();
+  /// Filled with zeros. Of a large one, what is never touched costs no memory.
+  static Buffer zeroed(size_t size);
 
   uint8_t* data() { return data_; }
   const uint8_t* data() const { return data_; }
@@ -77,8 +80,12 @@ inline SharedBuffer share(Buffer buffer) { return std::make_shared<Buffer>(std::
 template <class T>
 bool unshared(const std::shared_ptr<T>& pointer) {
   if (pointer.use_count() > 1) return false;
+#ifdef __SANITIZE_THREAD__
+  std::shared_ptr<T>(pointer).reset();  // it knows no fences, but sees the count go up and down
+#else
   // The last other holder may have read on another thread until just now.
   std::atomic_thread_fence(std::memory_order_acquire);
+#endif
   return true;
 }
 
