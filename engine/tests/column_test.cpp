@@ -11,6 +11,7 @@
 #include "column/data_block.hpp"
 #include "column/murmur_hash.hpp"
 #include "column/mutable_column.hpp"
+#include "column/spill_file.hpp"
 #include "failure.hpp"
 #include "scope.hpp"
 
@@ -319,17 +320,17 @@ std::string u32(uint32_t number) { return {reinterpret_cast<char*>(&number), 4};
 
 std::vector<uint8_t> bytes_of(std::string_view text) { return {text.begin(), text.end()}; }
 
-/// An open file without a name that holds the bytes.
-struct File {
-  std::FILE* file = std::tmpfile();
-  FileStream stream{fileno(file)};
+SpillFile new_file() {
+  return SpillFile([number = 0]() mutable { return "column_test." + std::to_string(number++); });
+}
 
-  explicit File(std::span<const uint8_t> bytes = {}) {
-    stream.write(bytes.data(), bytes.size());
-    rewind();
-  }
-  ~File() { std::fclose(file); }
-  void rewind() { lseek(fileno(file), 0, SEEK_SET); }
+/// Reads the bytes back from a file.
+struct File {
+  SpillFile file = new_file();
+  SpillFile::Reader stream;
+
+  explicit File(std::span<const uint8_t> bytes)
+      : stream(file, file.append([&](ByteSink& out) { out.write(bytes.data(), bytes.size()); })) {}
 };
 
 /// Two rows: 7 and "ab", null and "xyz".
@@ -352,23 +353,18 @@ TEST(Stream, HasTheLayoutThatPeersSend) {
   EXPECT_EQ(written(Column(ColumnType::BOOL)), bytes_of("\1" + u64(0) + u64(0)));
   EXPECT_EQ(written(Column(ColumnType::INT4)), bytes_of("\3" + u64(0) + u64(0)));
   EXPECT_EQ(written(Column(ColumnType::BINARY)), bytes_of("\15" + u64(1) + u32(0) + u64(0) + u64(0)));
-
-  File file;
-  EXPECT_EQ(small_block().generic_write(file.stream), 76u);
-  file.rewind();
-  std::vector<uint8_t> found(76);
-  EXPECT_TRUE(file.stream.read(found.data(), 76));
-  EXPECT_EQ(found, expected);
 }
 
 TEST(Stream, GivesBackWhatWasWritten) {
-  File file;
+  SpillFile file = new_file();
   for_samples([&](Sample sample) {
-    file.rewind();
-    sample.column.generic_write(file.stream);
-    file.rewind();
+    size_t bytes = 0;
+    SpillFile::Extent record = file.append([&](ByteSink& out) { bytes = sample.column.generic_write(out); });
+    EXPECT_EQ(record.len, bytes);
+    SpillFile::Reader in(file, record);
     Column column(sample.column.atttype);
-    column.generic_read(file.stream);
+    column.generic_read(in);
+    EXPECT_EQ(in.left(), 0u);
     expect_rows(column, sample.rows);
     // What was read can be appended to, also where it was a part of a longer column.
     const Column* source = &sample.column;
@@ -427,6 +423,14 @@ TEST(Stream, RefusesWrongCountsAndOffsets) {
   auto bytes = bytes_of(u64(huge) + number_record);
   MemorySource memory(bytes);
   EXPECT_EQ(failure([&] { DataBlock::from_reader(memory); }), short_read);
+}
+
+TEST(Stream, RefusesColumnsOfUnequalLength) {
+  auto bytes = bytes_of(u64(2) + "\3" + u64(0) + u64(1) + u32(7) + text_record);
+  const char* expected = "the columns of a block must have the same number of rows";
+  MemorySource first(bytes), second(bytes);
+  EXPECT_EQ(failure([&] { DataBlock::from_reader(first); }), expected);
+  EXPECT_EQ(failure([&] { small_block().generic_read(second); }), expected);
 }
 
 /// Whatever a damaged stream still gives can be read without touching foreign memory, which the sanitizers watch.

@@ -2,9 +2,11 @@
 
 #include "error.hpp"
 
+#include "clones.hpp"
+
 namespace engine {
 
-[[gnu::target_clones("popcnt", "default")]] static size_t count_set(const Bitmap& bits) {
+ALSO_FOR("popcnt") static size_t count_set(const Bitmap& bits) {
   size_t set = 0;
   for (size_t i = 0; i < bits.words(); i++) set += std::popcount(bits.word(i));
   return set;

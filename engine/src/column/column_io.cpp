@@ -1,11 +1,8 @@
 #include "column/column_io.hpp"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
-#include <cerrno>
 #include <cstring>
 
+#include "clones.hpp"
 #include "column/data_block.hpp"
 #include "error.hpp"
 
@@ -16,38 +13,6 @@ bool MemorySource::read(void* bytes, size_t count) {
   if (count > 0) std::memcpy(bytes, rest_.data(), count);
   rest_ = rest_.subspan(count);
   return true;
-}
-
-/// Repeats a system call that moves at most `count` bytes until all are moved, or it moves none.
-template <class Call>
-static size_t move_all(size_t count, Call call) {
-  size_t done = 0;
-  while (done < count) {
-    ssize_t moved = call(done, count - done);
-    if (moved < 0 && errno == EINTR) continue;
-    if (moved < 0) throw Error::internal(std::strerror(errno));
-    if (moved == 0) break;
-    done += moved;
-  }
-  return done;
-}
-
-void FileStream::write(const void* bytes, size_t count) {
-  auto* from = static_cast<const uint8_t*>(bytes);
-  size_t done = move_all(count, [&](size_t at, size_t size) { return ::write(descriptor_, from + at, size); });
-  if (done < count) throw Error::internal("failed to write whole buffer");
-}
-
-bool FileStream::read(void* bytes, size_t count) {
-  auto* to = static_cast<uint8_t*>(bytes);
-  return count == move_all(count, [&](size_t at, size_t size) { return ::read(descriptor_, to + at, size); });
-}
-
-size_t FileStream::left() const {
-  struct stat status;
-  off_t position = lseek(descriptor_, 0, SEEK_CUR);
-  if (position < 0 || fstat(descriptor_, &status) < 0) throw Error::internal(std::strerror(errno));
-  return status.st_size > position ? status.st_size - position : 0;
 }
 
 // Writing. Every function returns the number of bytes it wrote.
@@ -125,7 +90,7 @@ static Bitmap read_bits(ByteSource& in) {
 }
 
 /// Whether no offset is smaller than the one before it.
-[[gnu::target_clones("avx2", "default")]] static bool ascending(const int32_t* offsets, size_t rows) {
+ALSO_FOR("avx2") static bool ascending(const int32_t* offsets, size_t rows) {
   int32_t wrong = 0;  // not a bool, which would keep the loop from being vectorised
   for (size_t i = 0; i < rows; i++) wrong |= -(offsets[i] > offsets[i + 1]);
   return !wrong;
@@ -192,17 +157,22 @@ void Column::generic_read(ByteSource& in) {
   if (auto next = from_reader(in, atttype)) *this = std::move(*next);
 }
 
+/// The next column of a block, behind those that have been read.
+static void read_next_column(ByteSource& in, std::optional<ColumnType> expected, std::vector<Column>& columns) {
+  auto column = Column::from_reader(in, expected);
+  if (!column) ends_early();
+  if (!columns.empty() && column->len() != columns[0].len())
+    throw Error::internal("the columns of a block must have the same number of rows");
+  columns.push_back(std::move(*column));
+}
+
 std::optional<DataBlock> DataBlock::from_reader(ByteSource& in) {
   uint64_t count;
   if (!in.read(&count, 8)) return std::nullopt;
   if (count > in.left() / smallest_column) ends_early();
   std::vector<Column> columns;
   columns.reserve(count);
-  for (uint64_t i = 0; i < count; i++) {
-    auto column = Column::from_reader(in);
-    if (!column) ends_early();
-    columns.push_back(std::move(*column));
-  }
+  for (uint64_t i = 0; i < count; i++) read_next_column(in, std::nullopt, columns);
   return from_columns(std::move(columns));
 }
 
@@ -213,11 +183,7 @@ void DataBlock::generic_read(ByteSource& in) {
     fault("a block of " + std::to_string(count) + " columns where " + std::to_string(columns.size()) + " are expected");
   std::vector<Column> next;
   next.reserve(count);
-  for (const Column& column : columns) {
-    auto read = Column::from_reader(in, column.atttype);
-    if (!read) ends_early();
-    next.push_back(std::move(*read));
-  }
+  for (const Column& column : columns) read_next_column(in, column.atttype, next);
   columns = std::move(next);
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// Where the binary column stream goes to and comes from: memory and files.
+// Where the binary column stream goes to and comes from: memory here, files in spill_file.hpp.
 //
 // All numbers are little-endian, nothing is aligned:
 //   block       u64 number of columns, columns
@@ -54,18 +54,6 @@ class MemorySource final : public ByteSource {
 
  private:
   std::span<const uint8_t> rest_;
-};
-
-/// Reads and writes at the position of an open file, which stays the caller's. There is no buffer in between.
-class FileStream final : public ByteSink, public ByteSource {
- public:
-  explicit FileStream(int descriptor) : descriptor_(descriptor) {}
-  void write(const void* bytes, size_t count) override;
-  bool read(void* bytes, size_t count) override;
-  size_t left() const override;
-
- private:
-  int descriptor_;
 };
 
 }  // namespace engine

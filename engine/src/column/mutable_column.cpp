@@ -1,4 +1,5 @@
 #include "column/mutable_column.hpp"
+#include "clones.hpp"
 
 namespace engine {
 
@@ -219,7 +220,7 @@ void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& k
   });
 }
 
-[[gnu::target_clones("avx2", "default")]] static uint32_t largest_source(std::span<const IndexPair> pairs) {
+ALSO_FOR("avx2") static uint32_t largest_source(std::span<const IndexPair> pairs) {
   uint32_t largest = 0;
   for (const IndexPair& pair : pairs) largest = std::max(largest, pair.source);
   return largest;

@@ -12,6 +12,7 @@
 
 #include <concepts>
 
+#include "clones.hpp"
 #include "scalar/operator_binary.hpp"
 
 namespace engine {
@@ -72,7 +73,8 @@ template <class Truth, class Use>
 
 /// Null rows and rows that nobody asked for are computed like all others: that costs less than telling them apart.
 template <class Rule, class L, class R, bool left_constant, bool right_constant>
-[[gnu::target_clones("avx2", "default")]] void loop(const Elements& in) {
+ALSO_FOR("avx2")
+void loop(const Elements& in) {
   size_t rows = in.rows;  // a result that is written might be this number, for all the compiler knows
   const L* left = static_cast<const L*>(in.left);
   const R* right = static_cast<const R*>(in.right);
