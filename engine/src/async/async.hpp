@@ -3,6 +3,7 @@
 //
 //   Async<int> rows(Input& input);          a function that may wait without blocking its thread
 //   int n = co_await rows(input);           waits for it
+//   Job<int> job(rows(input));              runs it beside the caller, who asks for its result later (job.hpp)
 //   spawn(work());                          runs it on its own
 //   int n = block_on(rows(input));          waits for it on a thread that may block: the host's
 //
@@ -100,6 +101,14 @@ class [[nodiscard]] Async {
 
 /// Runs `work` on the pool; nobody waits for it. A failure that it lets out is logged.
 void spawn(Async<void> work);
+
+/// `co_await GiveWay()` goes to the end of the queue if coroutines wait there and no thread is left for them. Every
+/// use of a channel does so, so only long work without one has to.
+struct GiveWay {
+  bool await_ready() const noexcept;
+  void await_suspend(std::coroutine_handle<> coroutine) const { Sleeper(coroutine).wake(); }
+  void await_resume() const noexcept {}
+};
 
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
 void run_blocking(std::coroutine_handle<> coroutine);

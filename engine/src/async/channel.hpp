@@ -1,12 +1,16 @@
 #pragma once
 
 #include <memory>
+#include <stop_token>
 
 #include "async/condvar.hpp"
 #include "async/queue.hpp"
 #include "error.hpp"
 
 namespace engine {
+
+/// The failure of somebody who can't go on without the receiver.
+inline Error channel_closed() { return Error::internal("channel closed"); }
 
 template <class T>
 class Sender;
@@ -31,7 +35,9 @@ struct ChannelState {
   Queue<T> items;
   const size_t capacity;
   size_t senders = 0;
-  bool closed = false;  // the receiver is gone
+  std::stop_source receiver_gone;
+
+  bool closed() const { return receiver_gone.stop_requested(); }
 
   explicit ChannelState(size_t capacity) : capacity(capacity) {
     if (capacity == 0) fault("mpsc bounded channel requires buffer > 0");
@@ -58,10 +64,11 @@ class Sender {
 
   /// Waits for room. False if the receiver has gone; the item is then dropped.
   Async<bool> send(T item) const {
+    co_await GiveWay();
     ChannelState<T>& state = *state_;
     std::unique_lock lock(state.mutex);
-    while (!state.closed && state.items.size() >= state.capacity) co_await state.room.wait(lock);
-    if (state.closed) co_return false;
+    while (!state.closed() && state.items.size() >= state.capacity) co_await state.room.wait(lock);
+    if (state.closed()) co_return false;
     state.items.push(std::move(item));
     state.arrived.notify_one(lock);
     co_return true;
@@ -70,7 +77,7 @@ class Sender {
   /// Takes the item only if there is room for it at once.
   Sent try_send(T& item) const {
     std::unique_lock lock(state_->mutex);
-    if (state_->closed) return Sent::Closed;
+    if (state_->closed()) return Sent::Closed;
     if (state_->items.size() >= state_->capacity) return Sent::Full;
     state_->items.push(std::move(item));
     state_->arrived.notify_one(lock);
@@ -78,10 +85,9 @@ class Sender {
   }
 
   /// Whether the receiver has gone.
-  bool closed() const {
-    std::lock_guard lock(state_->mutex);
-    return state_->closed;
-  }
+  bool closed() const { return state_->closed(); }
+  /// Signals when the receiver goes: for who waits for something else meanwhile.
+  std::stop_token on_close() const { return state_->receiver_gone.get_token(); }
 
  private:
   friend Channel<T>;
@@ -105,18 +111,21 @@ class Receiver {
   }
   ~Receiver() {
     if (!state_) return;
+    state_->receiver_gone.request_stop();
     Queue<T> dropped;  // destroyed without the lock: an item may hold a sender of this channel
     std::unique_lock lock(state_->mutex);
-    state_->closed = true;
     std::swap(dropped, state_->items);
     state_->room.notify_all(lock);
   }
 
-  /// The next item, or nothing once all senders are gone and all their items received.
-  Async<std::optional<T>> next() {
+  /// The next item, or nothing once all senders are gone and all their items received. Nothing, too, if `give_up`
+  /// signals before an item is there.
+  Async<std::optional<T>> next(std::stop_token give_up = {}) {
+    co_await GiveWay();
     ChannelState<T>& state = *state_;
+    std::stop_callback wake(give_up, WakeReceiver{state});
     std::unique_lock lock(state.mutex);
-    while (state.items.empty() && state.senders > 0) co_await state.arrived.wait(lock);
+    while (state.items.empty() && state.senders > 0 && !give_up.stop_requested()) co_await state.arrived.wait(lock);
     if (state.items.empty()) co_return std::nullopt;
     std::optional<T> item = state.items.pop();
     state.room.notify_one(lock);
@@ -137,6 +146,14 @@ class Receiver {
  private:
   friend Channel<T>;
   explicit Receiver(std::shared_ptr<ChannelState<T>> state) : state_(std::move(state)) {}
+
+  struct WakeReceiver {
+    ChannelState<T>& state;
+    void operator()() const {
+      std::unique_lock lock(state.mutex);
+      state.arrived.notify_all(lock);
+    }
+  };
 
   std::shared_ptr<ChannelState<T>> state_;
 };

@@ -6,6 +6,7 @@
 
 #include <semaphore.h>
 
+#include <atomic>
 #include <mutex>
 
 #include "async/async.hpp"
@@ -59,6 +60,9 @@ namespace {
 
 thread_local BlockedThread* this_blocked = nullptr;
 
+/// Whether a coroutine is queued that no thread is on its way to. It has a cache line to itself: everybody reads it.
+alignas(64) std::atomic<bool> crowded = false;
+
 class Pool {
  public:
   static Pool& instance() {
@@ -73,7 +77,8 @@ class Pool {
   void add(std::coroutine_handle<> ready) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
-    if (waking_ >= ready_.size() || idle_.empty()) return;
+    if (waking_ >= ready_.size()) return;
+    if (idle_.empty()) return crowded.store(true, std::memory_order_relaxed);
     Semaphore* woken = idle_.back();
     idle_.pop_back();
     waking_++;
@@ -100,6 +105,8 @@ class Pool {
       lock.lock();
       waking_--;
     }
+    if (ready_.size() <= waking_ + 1 && crowded.load(std::memory_order_relaxed))
+      crowded.store(false, std::memory_order_relaxed);
     return ready_.pop();
   }
 
@@ -110,9 +117,9 @@ class Pool {
 };
 
 /// A coroutine that nobody waits for.
-struct Job {
+struct Detached {
   struct promise_type {
-    Job get_return_object() { return {std::coroutine_handle<promise_type>::from_promise(*this)}; }
+    Detached get_return_object() { return {std::coroutine_handle<promise_type>::from_promise(*this)}; }
     std::suspend_always initial_suspend() noexcept { return {}; }
     std::suspend_never final_suspend() noexcept { return {}; }
     void return_void() {}
@@ -121,7 +128,7 @@ struct Job {
   std::coroutine_handle<> coroutine;
 };
 
-Job run_alone(Async<void> work) {
+Detached run_alone(Async<void> work) {
   try {
     co_await work;
   } catch (...) {
@@ -141,6 +148,8 @@ void Sleeper::wake() const {
   else
     Pool::instance().add(coroutine_);
 }
+
+bool GiveWay::await_ready() const noexcept { return !crowded.load(std::memory_order_relaxed) || this_blocked; }
 
 void run_blocking(std::coroutine_handle<> coroutine) {
   BlockedThread thread;
