@@ -66,11 +66,15 @@ class TaskLoop {
       co_await arg.output.send(ERR(std::move(*missing)));
       co_return;
     }
+    // A worker's input stays open until its failure is on the output: who finds the input closed comes second.
+    PlanExecuteContext ctx{arg.row_limit, *task_,   arg.output,       children_, arg.params,
+                           config_,       session_, instrumentation_, state_,    std::move(arg.input)};
     if (instrumentation_) instrumentation_->start_execute();
     std::optional<TaskOutput> failure;
     bool faulted = false;  // such a run has no measured end
     try {
-      co_await execute(arg);
+      Async<void> work = arg.nl_batch ? task_->plan->execute_batch(*arg.nl_batch, ctx) : task_->plan->execute(ctx);
+      co_await work;
     } catch (const Error& error) {
       failure = ERR(error);
     } catch (...) {
@@ -81,16 +85,8 @@ class TaskLoop {
     }
     if (failure) co_await arg.output.send(std::move(*failure));
     if (instrumentation_ && !faulted) instrumentation_->stop_execute();
-  }
-
-  Async<void> execute(TaskArg& arg) {
-    PlanExecuteContext ctx{arg.row_limit, *task_,   arg.output,       children_, arg.params,
-                           config_,       session_, instrumentation_, state_,    std::move(arg.input)};
-    if (arg.nl_batch) {
-      co_await task_->plan->execute_batch(*arg.nl_batch, ctx);
-    } else {
-      co_await task_->plan->execute(ctx);
-    }
+    for (auto& work : ctx.started) co_await work->dismiss();
+    for (auto& work : ctx.started) co_await work->ended();
   }
 
   /// The host must have sent a list that reaches every parameter. An entry may still be absent.
@@ -141,18 +137,18 @@ class TaskLoop {
   std::vector<TaskCommands> children_;
 };
 
-Async<void> run_loop(std::shared_ptr<const Task> task, Receiver<TaskCmd> commands,
-                     std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session) {
+}  // namespace
+
+Async<void> Task::run(std::shared_ptr<const Task> task, Receiver<TaskCmd> commands,
+                      std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session) {
   TaskLoop loop(std::move(task), std::move(config), std::move(session));
   co_await loop.run(std::move(commands));
 }
 
-}  // namespace
-
 TaskCommands Task::launch(std::shared_ptr<const Task> task, std::shared_ptr<const PlanConfig> config,
                           std::shared_ptr<Session> session) {
   Channel<TaskCmd> commands(config->channel_size);
-  spawn(run_loop(std::move(task), std::move(commands.receiver), std::move(config), std::move(session)));
+  spawn(run(std::move(task), std::move(commands.receiver), std::move(config), std::move(session)));
   return std::move(commands.sender);
 }
 
@@ -162,15 +158,24 @@ Async<void> Task::exec(const TaskCommands& commands, TaskArg arg) {
 }
 
 Async<void> Task::async_stop(const TaskCommands& commands) {
+  Receiver<TaskOutput> reply = co_await request_stop(commands);
+  co_await await_stop(std::move(reply));
+}
+
+Async<Receiver<TaskOutput>> Task::request_stop(const TaskCommands& commands) {
   Channel<TaskOutput> reply(1);
   bool sent = co_await commands.send(STOP(std::move(reply.sender)));
   if (!sent) fault("the task that is stopped has ended");
+  co_return std::move(reply.receiver);
+}
+
+Async<void> Task::await_stop(Receiver<TaskOutput> reply) {
   for (int second = 1;; second++) {
-    bool answered = co_await reply.receiver.ready_within(std::chrono::seconds(1));
+    bool answered = co_await reply.ready_within(std::chrono::seconds(1));
     if (answered) break;
     log_line({Level::Debug, STOP_WAITS}, "Waiting for stop response for ", second, " seconds");
   }
-  std::optional<TaskOutput> answer = co_await reply.receiver.next();
+  std::optional<TaskOutput> answer = co_await reply.next();
   if (answer && std::holds_alternative<ERR>(*answer)) throw std::get<ERR>(std::move(*answer)).error;
 }
 

@@ -16,6 +16,7 @@ struct NLJoinBatch;
 struct PlanExecuteContext;
 struct Task;
 struct TaskArg;
+struct TaskOutput;
 struct START;
 struct STOP;
 
@@ -62,13 +63,19 @@ struct Task {
   /// "name@id"
   std::string text() const;
 
-  /// Has a task wait for commands. It ends after a STOP, or when the last sender of its commands is gone.
+  /// Carries out commands. It ends after a STOP, or when the last sender of the commands is gone.
+  static Async<void> run(std::shared_ptr<const Task> task, Receiver<TaskCmd> commands,
+                         std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session);
+  /// Has a task `run` on its own.
   static TaskCommands launch(std::shared_ptr<const Task> task, std::shared_ptr<const PlanConfig> config,
                              std::shared_ptr<Session> session);
   /// Queues a START. How the run goes shows on its output channel.
   static Async<void> exec(const TaskCommands& commands, TaskArg arg);
   /// Stops a task with everything below it, and waits for that.
   static Async<void> async_stop(const TaskCommands& commands);
+  /// Its two halves, for stopping several tasks at once.
+  static Async<Receiver<TaskOutput>> request_stop(const TaskCommands& commands);
+  static Async<void> await_stop(Receiver<TaskOutput> reply);
 };
 
 /// Parameter values by id; an absent one has no value.
@@ -80,7 +87,7 @@ struct TaskParams {
 // These have constructors because of a fault of g++ 12 (async/async.hpp).
 
 struct DATABLOCK {
-  uint64_t number;  // belongs to the node that sets it
+  uint64_t number;  // 0, except where a partial aggregation tells the final one whose distinct rows these are
   DataBlock block;
   DATABLOCK(uint64_t number, DataBlock block) : number(number), block(std::move(block)) {}
 };
@@ -130,6 +137,15 @@ struct STOP {
   explicit STOP(Sender<TaskOutput> reply) : reply(std::move(reply)) {}
 };
 
+/// Work that a node has started and that belongs to its run, not to the frame of its `execute`: if the node fails, the
+/// work goes on until the failure is on the output, and the run isn't over before the work is.
+struct StartedWork {
+  virtual ~StartedWork() = default;
+  /// Tells the work to end.
+  virtual Async<void> dismiss() = 0;
+  virtual Async<void> ended() = 0;
+};
+
 /// What a node sees of the run that it is in.
 struct PlanExecuteContext {
   std::optional<uint64_t> row_limit;
@@ -142,6 +158,7 @@ struct PlanExecuteContext {
   std::optional<Instrumentation>& instrumentation;
   ReusableSlot& reusable_state;
   std::optional<Receiver<TaskOutput>> input;
+  std::vector<std::unique_ptr<StartedWork>> started = {};
 };
 
 }  // namespace engine

@@ -5,19 +5,25 @@
 namespace engine {
 
 Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run) {
-  Channel<TaskOutput> output(ctx.config->channel_size);
+  Channel<TaskOutput> output(run.readers * ctx.config->channel_size);
   co_await Task::exec(ctx.children[run.child], TaskArg(std::move(output.sender), ctx.params, run.row_limit));
   co_return std::move(output.receiver);
 }
 
 Async<std::optional<DataBlock>> next_block(PlanExecuteContext& ctx, Input& input, std::source_location where) {
-  std::optional<TaskOutput> item = co_await input.next();
+  std::optional<TaskOutput> item = co_await next_output(ctx, input);
   if (!item) co_return std::nullopt;
   if (ctx.session->canceled()) {
     log_line({Level::Info, where}, "Session is marked canceled, break loop..");
     co_return std::nullopt;
   }
   co_return block_of(std::move(*item)).block;
+}
+
+Async<std::optional<TaskOutput>> next_output(PlanExecuteContext& ctx, Input& input) {
+  std::optional<TaskOutput> item = co_await input.next(ctx.output.on_close());
+  check_reader(ctx);
+  co_return item;
 }
 
 DATABLOCK block_of(TaskOutput item) {
@@ -29,7 +35,16 @@ DATABLOCK block_of(TaskOutput item) {
 Async<void> send(PlanExecuteContext& ctx, DataBlock block, uint64_t number) {
   if (ctx.instrumentation) ctx.instrumentation->trace_send(block);
   bool sent = co_await ctx.output.send(DATABLOCK(number, std::move(block)));
-  if (!sent) throw Error::internal("channel closed");
+  if (!sent) throw channel_closed();
+}
+
+void check_reader(const PlanExecuteContext& ctx) {
+  if (ctx.output.closed()) throw channel_closed();
+}
+
+Async<void> give_way(const PlanExecuteContext& ctx) {
+  co_await GiveWay();
+  check_reader(ctx);
 }
 
 }  // namespace engine
