@@ -7,10 +7,8 @@
 
 #include "failure.hpp"
 #include "plan/project.hpp"
-#include "scalar/function_register.hpp"
+#include "rows.hpp"
 #include "scalar/param.hpp"
-#include "scalar/variable.hpp"
-#include "script.hpp"
 #include "storage/connection.hpp"
 #include "storage/url.hpp"
 #include "testing/storage_node.hpp"
@@ -71,11 +69,7 @@ std::string text(const std::optional<Value>& value) {
   return debug_text(*value);
 }
 
-Expr column(ColumnType type, uint64_t number) { return std::make_shared<Variable>(type, VarKind::DirectVar, number); }
 Expr constant(Value value) { return std::make_shared<Constant>(value, value.type); }
-Expr call(std::string_view signature, ExprList input, ColumnType type) {
-  return (*lookup_scalar_func(signature))(std::move(input), type, "");
-}
 
 }  // namespace
 
@@ -204,6 +198,11 @@ TEST(RemoteScan, PassesParameters) {
   for (Value value : {Value{DATE, INT32_MAX}, Value{DATE, INT32_MIN}, Value{TIMESTAMP, INT64_MAX}})
     EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant(value)}}),
               "storage nodes know no dates outside the years 0 to 9999");
+  for (Value value : {Value{FLOAT8, double(NAN)}, Value{FLOAT4, -INFINITY}, Value{DECIMAL, Decimal::nan().bytes()}})
+    EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant(value)}}), "storage nodes know neither NaN nor infinity");
+  for (const std::string& digits : {"-1" + std::string(81, '0'), "0." + std::string(81, '0') + "1"})
+    EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant({DECIMAL, Decimal::from_str(digits, scope).bytes()})}}),
+              "storage nodes know no numbers of more than 65 digits");
   EXPECT_EQ(error_of({"SELECT ?", {INT4}}), "0 values for 1 placeholders in a statement");
 }
 
@@ -239,11 +238,20 @@ TEST(RemoteScan, SeesThatATableHasChanged) {
   EXPECT_TRUE(run({"INSERT INTO d.changing (a) VALUES ('x')", {INT4}}).empty());
 }
 
+TEST(RemoteScan, SeesNewRowsOnANodeWithoutAutocommit) {
+  StorageNode manual;
+  manual.run("CREATE DATABASE d; CREATE TABLE d.t (a INT); SET GLOBAL autocommit = 0");
+  Scan count{.query = "SELECT COUNT(*) FROM d.t", .types = {INT4}, .url = manual.url()};
+  EXPECT_EQ(numbers(run(count)), std::vector{0});
+  manual.run("INSERT INTO d.t VALUES (1); COMMIT");
+  EXPECT_EQ(numbers(run(count)), std::vector{1});
+}
+
 TEST(RemoteScan, FiltersAndProjectsWithTheParametersOfTheRun) {
   Expr limit = std::make_shared<Parameter>(false, 0, INT4);
   Scan scan{"SELECT CAST(seq AS INT), CAST(-seq AS INT) FROM d.seq_1_to_10000 WHERE seq > ?", {INT4, INT4}, {limit}};
-  scan.quals = call("<(int4,int4)", {column(INT4, 1), call("+(int4,int4)", {limit, constant({INT4, 3})}, INT4)}, BOOL);
-  scan.targetlist = {column(INT4, 2)};
+  scan.quals = call("<(int4,int4)", {var(1, INT4), call("+(int4,int4)", {limit, constant({INT4, 3})}, INT4)}, BOOL);
+  scan.targetlist = {var(2, INT4)};
   Task plan = scan.task();
   // The plan survives the journey to a remote executor.
   plan = wire::read<Task>(wire::write(plan));
@@ -378,7 +386,7 @@ TEST(StorageUrl, TellsNoPassword) {
 TEST(Projection, FiltersAndProjectsItsInput) {
   auto compare = [](Expr left, Expr right) { return call("<(int4,int4)", {left, right}, BOOL); };
   auto number = [](int32_t value) { return constant({INT4, value}); };
-  Expr input = column(INT4, 1);
+  Expr input = var(1, INT4);
   struct Case {
     std::optional<Expr> quals;
     std::optional<ExprList> targetlist;

@@ -53,19 +53,24 @@ inline uint64_t spawn_task(Task task, PlanConfig config = {}) {
                                              SessionManger::get_instance().create_session());
 }
 
-/// Everything that a plan sends. What fails in it is thrown.
-inline std::vector<DataBlock> run_task(Task task) {
+/// Runs a plan and shows each block that it sends to `look`. What fails in it is thrown.
+inline void run_task(Task task, PlanConfig config, const std::function<void(DataBlock)>& look) {
   EngineRT& runtime = EngineRT::get_instance();
-  uint64_t id = spawn_task(std::move(task));
-  std::vector<DataBlock> blocks;
+  uint64_t id = spawn_task(std::move(task), config);
   std::exception_ptr failure;
   try {
-    while (auto output = runtime.task_next(id, 0)) blocks.push_back(block_of(std::move(*output)).block);
+    while (auto output = runtime.task_next(id, 0)) look(block_of(std::move(*output)).block);
   } catch (...) {
     failure = std::current_exception();
   }
   runtime.task_end(id);
   if (failure) std::rethrow_exception(failure);
+}
+
+/// Everything that a plan sends.
+inline std::vector<DataBlock> run_task(Task task, PlanConfig config = {}) {
+  std::vector<DataBlock> blocks;
+  run_task(std::move(task), config, [&](DataBlock block) { blocks.push_back(std::move(block)); });
   return blocks;
 }
 
