@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +28,25 @@ class Bench {
       rival_times.push_back(nanoseconds(rival, rival_calls) / double(rival_calls * items));
     }
     print(name, median(our_times), median(rival_times));
+  }
+
+  /// The same for whole queries, in milliseconds. Both give a checksum of their answer, and the two must agree.
+  template <class Ours, class Rival>
+  void compare_answers(std::string_view name, Ours ours, Rival rival) {
+    if (!wants(name)) return;
+    double our_sum = 0, rival_sum = 0;
+    auto run_ours = [&] { our_sum = ours(); };
+    auto run_rival = [&] { rival_sum = rival(); };
+    std::vector<double> our_times, rival_times;
+    for (int round = 0; round < 7; round++) {
+      our_times.push_back(nanoseconds(run_ours, 1) / 1e6);
+      rival_times.push_back(nanoseconds(run_rival, 1) / 1e6);
+      if (std::abs(our_sum - rival_sum) <= 1e-9 * std::abs(rival_sum)) continue;  // floats are added in any order
+      std::fprintf(stderr, "%.*s: our answer is %.17g, the rival's %.17g\n", int(name.size()), name.data(), our_sum,
+                   rival_sum);
+      std::exit(1);
+    }
+    print(name, median(our_times), median(rival_times), "ms");
   }
 
   static void print(std::string_view name, double ours, double rival, const char* unit = "ns") {

@@ -1,0 +1,88 @@
+#include "tables.hpp"
+
+#include <jemalloc/jemalloc.h>
+
+#include <fstream>
+#include <numeric>
+
+using namespace engine;
+using enum ColumnType;
+
+Task BenchTable::scan(const std::vector<size_t>& columns) const {
+  Types wanted;
+  for (size_t column : columns) wanted.push_back(types[column]);
+  Task result = task([this, columns](PlanExecuteContext& ctx) -> Async<void> {
+    for (const DataBlock& block : blocks) {
+      DataBlock part = block;
+      part.meta = ctx.task.resultattrs;
+      part.columns.clear();
+      for (size_t column : columns) part.columns.push_back(block.columns[column]);
+      co_await send(ctx, std::move(part));
+    }
+  });
+  result.resultattrs = std::make_shared<Types>(wanted);
+  return result;
+}
+
+template <class RowOfTable, class Push>
+static BenchTable make_table(Types types, Push push) {
+  constexpr size_t block_size = 4096;
+  BenchTable table{types, {}};
+  for (size_t first = 0; first < RowOfTable::rows; first += block_size) {
+    std::vector<MutableColumn> builders;
+    for (ColumnType type : types) builders.emplace_back(type, block_size);
+    for (size_t i = first; i < std::min(RowOfTable::rows, first + block_size); i++) push(RowOfTable(i), builders);
+    std::vector<Column> columns;
+    for (MutableColumn& builder : builders) columns.push_back(builder.task_as_column());
+    table.blocks.push_back(DataBlock::from_columns(std::move(columns)));
+  }
+  return table;
+}
+
+const BenchTable& table_t() {
+  static BenchTable table = make_table<RowOfT>({INT8, INT4, FLOAT8, BINARY}, [](const RowOfT& row, auto& columns) {
+    columns[0].push(row.k);
+    columns[1].push(row.s);
+    columns[2].push(row.v);
+    columns[3].push(std::string_view(row.n));
+  });
+  return table;
+}
+
+const BenchTable& table_d() {
+  static BenchTable table = make_table<RowOfD>({INT8, INT4}, [](const RowOfD& row, auto& columns) {
+    columns[0].push(row.k);
+    columns[1].push(row.w);
+  });
+  return table;
+}
+
+double column_sum(const Column& column) {
+  return visit(kind_of(column.atttype), [&]<class T>() -> double {
+    if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
+      auto rows = column.typed_array<T>();
+      return double(
+          std::reduce(rows.begin(), rows.end(), std::conditional_t<std::is_integral_v<T>, int64_t, double>()));
+    } else {
+      fault("no column of numbers");
+    }
+  });
+}
+
+/// The peak of the process's resident memory, in MiB.
+static double high_water_mark() {
+  std::ifstream status("/proc/self/status");
+  double kilobytes = 0;
+  for (std::string word; status >> word;)
+    if (word == "VmHWM:") status >> kilobytes;
+  return kilobytes / 1024;
+}
+
+double peak_memory(const std::function<void()>& work) {
+  // What the allocator has kept from earlier work would hide what this work takes.
+  mallctl(("arena." + std::to_string(MALLCTL_ARENAS_ALL) + ".purge").c_str(), nullptr, nullptr, nullptr, 0);
+  std::ofstream("/proc/self/clear_refs") << "5";  // sets the mark to what is resident now
+  double before = high_water_mark();
+  work();
+  return high_water_mark() - before;
+}

@@ -1,0 +1,22 @@
+#pragma once
+// Our side of the rival's tables: blocks of 4096 rows, made at first use, for plans that are put together by hand.
+
+#include "rival.hpp"
+#include "rows.hpp"
+
+struct BenchTable {
+  engine::Types types;
+  std::vector<engine::DataBlock> blocks;
+
+  /// A task that sends these columns, counted from 0.
+  engine::Task scan(const std::vector<size_t>& columns) const;
+};
+
+const BenchTable& table_t();  // k, s, v, n
+const BenchTable& table_d();  // k, w
+
+/// The sum of a column of numbers without nulls, for checksums.
+double column_sum(const engine::Column& column);
+
+/// The most memory that the process has held during `work` beyond what it held before, in MiB.
+double peak_memory(const std::function<void()>& work);
