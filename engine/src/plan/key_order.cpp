@@ -1,0 +1,32 @@
+#include "plan/key_order.hpp"
+
+#include "collation/ctype_lib.hpp"
+#include "error.hpp"
+
+namespace engine {
+
+std::optional<int64_t> as_integer(const Value& value) {
+  if (value.type == ColumnType::INT2) return std::get<int16_t>(value.payload);
+  if (value.type == ColumnType::INT4) return std::get<int32_t>(value.payload);
+  if (value.type == ColumnType::INT8) return std::get<int64_t>(value.payload);
+  return std::nullopt;
+}
+
+std::optional<double> as_float(const Value& value) {
+  if (value.type == ColumnType::FLOAT4) return std::get<float>(value.payload);
+  if (value.type == ColumnType::FLOAT8) return std::get<double>(value.payload);
+  return std::nullopt;
+}
+
+std::weak_ordering compare_texts(const std::string& collation, const Value& a, const Value& b,
+                                 std::string (*show)(const Value&)) {
+  const auto* found = collation::get_collation_by_name(collation);
+  if (!found) throw Error::internal("Invalid collation " + collation);
+  if (a.type != ColumnType::BINARY || b.type != ColumnType::BINARY)
+    throw Error::internal("TextComparator arguments' type should be slice, but got type " + show(a) + " and " +
+                          show(b));
+  return collation::my_strnncoll(found, std::get<std::string_view>(a.payload),
+                                 std::get<std::string_view>(b.payload)) <=> 0;
+}
+
+}  // namespace engine
