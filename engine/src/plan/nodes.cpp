@@ -1,3 +1,4 @@
+#include "plan/limit.hpp"
 #include "plan/project.hpp"
 #include "plan/scan.hpp"
 
@@ -5,6 +6,7 @@ namespace engine {
 
 /// Every kind of plan node that can travel.
 void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
+  types.add<Limit>();
   types.add<Projection>();
   types.add<RemoteScan>();
 }

@@ -1,0 +1,66 @@
+#include "plan/limit.hpp"
+
+#include "plan/evaluate.hpp"
+
+namespace engine {
+
+namespace {
+
+constexpr uint64_t all_rows = UINT64_MAX;
+
+/// The rows of the input that pass, and how far the input has come.
+struct RowRange {
+  uint64_t first, end;
+  uint64_t seen = 0;
+
+  /// What passes of the input's next block; none while the input hasn't come to the range.
+  std::optional<DataBlock> cut(DataBlock block) {
+    uint64_t start = std::exchange(seen, seen + block.num_rows());
+    if (seen <= first) return std::nullopt;
+    uint64_t from = std::max(first, start), to = std::min(end, seen);
+    if (to - from < block.num_rows()) block.columns = slice_columns(block.columns, from - start, to - from);
+    return block;
+  }
+  bool complete() const { return seen >= end; }
+};
+
+/// A negative integer counts as a huge number of rows, a negative float or NaN as none.
+uint64_t row_count(const Value& value) {
+  auto truncated = [](double rows) { return rows >= 0x1p64 ? all_rows : rows > 0 ? uint64_t(rows) : 0; };
+  switch (value.type) {
+    case ColumnType::INT2:
+      return std::get<int16_t>(value.payload);
+    case ColumnType::INT4:
+      return std::get<int32_t>(value.payload);
+    case ColumnType::INT8:
+      return std::get<int64_t>(value.payload);
+    case ColumnType::FLOAT4:
+      return truncated(std::get<float>(value.payload));
+    case ColumnType::FLOAT8:
+      return truncated(std::get<double>(value.payload));
+    default:
+      fault("internal error: entered unreachable code: invalid limit/offset value: " + debug_text(value));
+  }
+}
+
+RowRange evaluate_range(const Limit& node, const PlanExecuteContext& ctx) {
+  auto evaluate = [state = scalar_state(ctx)](const std::optional<Expr>& expr, uint64_t if_null) {
+    std::optional<MatValue> value = expr ? (*expr)->eval(state) : std::nullopt;
+    return value ? row_count(lend(*value)) : if_null;
+  };
+  uint64_t offset = evaluate(node.offset, 0), limit = evaluate(node.limit, all_rows);
+  return {.first = offset, .end = offset + std::min(limit, all_rows - offset)};
+}
+
+}  // namespace
+
+Async<void> Limit::execute(PlanExecuteContext& ctx) const {
+  RowRange range = evaluate_range(*this, ctx);
+  Input input = co_await start_child(ctx, {.row_limit = range.end});
+  while (auto block = co_await next_block(ctx, input)) {
+    if (auto part = range.cut(std::move(*block))) co_await send(ctx, project(ctx, targetlist, std::move(*part)));
+    if (range.complete()) break;  // dropping the input ends the child
+  }
+}
+
+}  // namespace engine
