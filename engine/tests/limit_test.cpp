@@ -1,0 +1,87 @@
+#include "plan/limit.hpp"
+
+#include <gtest/gtest.h>
+
+#include "failure.hpp"
+#include "rows.hpp"
+
+using namespace engine;
+using enum ColumnType;
+
+namespace {
+
+Task limit_of(std::optional<Expr> offset, std::optional<Expr> limit, Task input) {
+  Limit node;
+  node.offset = std::move(offset);
+  node.limit = std::move(limit);
+  return task_of(node, {INT4}, std::move(input));
+}
+
+Task digits(Then then = Then::Ends) {
+  return source({INT4}, {int4_block({0, 1, 2}), int4_block({3, 4, 5}), int4_block({6, 7})}, then);
+}
+
+/// "[12][3]" for two blocks.
+std::string blocks_text(Task plan) {
+  std::string text;
+  for (const DataBlock& block : run_task(std::move(plan))) {
+    text += '[';
+    for (int32_t number : numbers({block})) text += std::to_string(number);
+    text += ']';
+  }
+  return text;
+}
+
+}  // namespace
+
+TEST(Limit, PassesTheRowsOfItsRangeAndTellsItsChildWhereThatEnds) {
+  constexpr uint64_t no_end = UINT64_MAX;
+  struct Case {
+    std::optional<Expr> offset, limit;
+    std::string blocks;
+    uint64_t hint;
+  };
+  for (const Case& c : std::vector<Case>{
+           {{}, {}, "[012][345][67]", no_end},
+           {literal(INT8, "null"), literal(INT8, "null"), "[012][345][67]", no_end},
+           {literal(INT2, "1"), literal(INT4, "6"), "[12][345][6]", 7},
+           {literal(INT8, "4"), literal(INT8, "1"), "[4]", 5},
+           {literal(INT8, "3"), literal(INT8, "3"), "[345]", 6},
+           {literal(INT8, "8"), {}, "", no_end},
+           {literal(INT8, "4"), literal(INT8, "0"), "[]", 4},
+           {literal(INT8, "3"), literal(INT8, "0"), "", 3},
+           {literal(INT2, "-1"), literal(INT8, "5"), "", no_end},
+           {literal(INT8, "5"), literal(INT4, "-1"), "[5][67]", no_end},
+           {literal(FLOAT4, "-3"), literal(FLOAT8, "2.7"), "[01]", 2},
+           {{}, literal(FLOAT8, "nan"), "[]", 0},
+           {{}, literal(FLOAT4, "1e30"), "[012][345][67]", no_end},
+       }) {
+    std::optional<uint64_t> hint;
+    Task input = task([&](PlanExecuteContext& ctx) {
+      hint = ctx.row_limit;
+      return pass_on(ctx);
+    });
+    input.add(digits());
+    EXPECT_EQ(blocks_text(limit_of(c.offset, c.limit, std::move(input))), c.blocks);
+    EXPECT_EQ(hint, c.hint) << c.blocks;
+  }
+}
+
+TEST(Limit, ReadsNoFurtherThanItsRange) {
+  for (Then then : {Then::Repeats, Then::Waits, Then::Fails})
+    EXPECT_EQ(blocks_text(limit_of({}, literal(INT8, "8"), digits(then))), "[012][345][67]");
+  EXPECT_EQ(failure([] { run_task(limit_of({}, literal(INT8, "9"), digits(Then::Fails))); }), "source failed");
+}
+
+TEST(Limit, ComputesItsTargetListOnlyForRowsThatPass) {
+  Limit node;
+  node.offset = literal(INT8, "1");
+  node.limit = literal(INT8, "3");
+  node.targetlist = {call("/(int4,int4)", {literal(INT4, "6"), var(1, INT4)}, INT4)};
+  EXPECT_EQ(blocks_text(task_of(node, {INT4}, digits())), "[63][2]");
+}
+
+TEST(Limit, TakesOnlyNumbers) {
+  std::string error = failure([] { run_task(limit_of({}, literal(DATE, "3"), digits())); });
+  EXPECT_NE(error.find("invalid limit/offset value: DATE("), error.npos) << error;
+}
