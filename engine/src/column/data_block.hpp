@@ -25,6 +25,8 @@ class DataBlock {
 
   /// Keeps the rows for which the BOOL column is valid and true. If that is every row, nothing is touched.
   void shrink_unordered(const Column& filter);
+  /// Row k of the result is row `rows[k]` of this block.
+  DataBlock permute(std::span<const uint64_t> rows) const;
 
   size_t generic_write(ByteSink& out) const;
   /// Replaces the rows of all columns by those of the next record. Nothing changes at the end of the input.

@@ -1,12 +1,17 @@
 #include "plan/limit.hpp"
 #include "plan/project.hpp"
 #include "plan/scan.hpp"
+#include "plan/sort/plan.hpp"
+#include "plan/sort/workers.hpp"
 
 namespace engine {
 
 /// Every kind of plan node that can travel.
 void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
+  types.add<GlobalSort>();
   types.add<Limit>();
+  types.add<LocalSort>();
+  types.add<MergeSort>();
   types.add<Projection>();
   types.add<RemoteScan>();
 }
