@@ -14,6 +14,8 @@ class MutableColumn {
 
   ColumnType type() const { return type_; }
   size_t len() const { return len_; }
+  /// About how much memory the rows take.
+  size_t bytes() const { return values_.size() + data_.size() + bits_.size() / 8; }
   /// Makes room for more rows; only bytes of DECIMAL and BINARY rows may still have to grow.
   void reserve(size_t more);
 
