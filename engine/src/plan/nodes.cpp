@@ -1,3 +1,5 @@
+#include "plan/hashjoin/builder.hpp"
+#include "plan/hashjoin/prober.hpp"
 #include "plan/limit.hpp"
 #include "plan/project.hpp"
 #include "plan/scan.hpp"
@@ -12,6 +14,9 @@ void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
   types.add<Limit>();
   types.add<LocalSort>();
   types.add<MergeSort>();
+  types.add<HashJoin>();
+  types.add<HJBuilderWorker>();
+  types.add<HJProbeWorker>();
   types.add<Projection>();
   types.add<RemoteScan>();
 }

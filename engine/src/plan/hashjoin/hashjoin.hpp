@@ -19,12 +19,14 @@ struct HashJoinState {
        outerattrs, innerattrs, resultattrs)
 };
 
-/// Joins the rows of child 0, the outer side, with those of child 1, the inner side, that have equal keys.
+/// Joins the rows of its two children that have equal keys. The inner side need not fit in memory (algorithm.hpp).
 struct HashJoin final : Node<HashJoin> {
   std::shared_ptr<const HashJoinState> state;
   int32_t num_buckets = 0;  // an estimate of the planner that nothing reads
   int32_t num_batches = 1;  // 1 if the planner expects the inner side to fit in memory
   WIRE(HashJoin, state, num_buckets, num_batches)
+
+  static constexpr size_t outer_child = 0, inner_child = 1;
 
   HashJoin() = default;
   /// Raises a fault if two keys that are compared differ in type.

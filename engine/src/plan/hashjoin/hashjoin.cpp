@@ -1,0 +1,31 @@
+#include "plan/hashjoin/hashjoin.hpp"
+
+#include "log.hpp"
+#include "plan/hashjoin/builder.hpp"
+#include "plan/hashjoin/prober.hpp"
+
+namespace engine {
+
+HashJoin::HashJoin(HashJoinState join, int32_t num_buckets, int32_t num_batches)
+    : state(std::make_shared<HashJoinState>(std::move(join))), num_buckets(num_buckets), num_batches(num_batches) {
+  const ExprList &inner = state->hashclauses, &outer = state->probeclauses;
+  for (size_t i = 0; i < std::min(inner.size(), outer.size()); i++)
+    if (inner[i]->typ() != outer[i]->typ())
+      fault("the keys of a hash join differ in type: " + wire::debug(inner) + " and " + wire::debug(outer));
+}
+
+Async<void> HashJoin::execute(PlanExecuteContext& ctx) const {
+  if (ctx.children.size() <= inner_child) fault("a hash join needs two children");
+  if (state->jointype > JoinType::Anti) fault("no join has the type " + wire::debug(state->jointype));
+  size_t workers = ctx.config->hashjoin_concurrency;
+  size_t buckets = num_batches == 1 ? 1 : std::max<int64_t>(workers, num_batches);
+
+  log_line(Level::Debug, "创建哈希表");
+  auto join = std::make_shared<HybridHashJoin>(state, buckets, workers);
+  co_await HJBuilderWorker::build_concurrent(ctx, join, state);
+  co_await join->prepare_probe_once(ctx);
+  log_line(Level::Debug, "探测哈希表哈希表");
+  co_await HJProbeWorker::probe_concurrent(ctx, join, state);
+}
+
+}  // namespace engine
