@@ -1,0 +1,79 @@
+// The hash join with 8 workers, in a plan that expects its inner side to fit in memory.
+
+#include "bench.hpp"
+#include "plan/hashjoin/hashjoin.hpp"
+#include "tables.hpp"
+
+using namespace engine;
+using enum ColumnType;
+
+/// Joins (key, v) with (key, w), and adds up v and w.
+static double join(Task outer, Task inner) {
+  HashJoinState state;
+  state.probeclauses = {var(1, INT8, VarKind::OuterVar)};
+  state.hashclauses = {var(1, INT8, VarKind::InnerVar)};
+  state.collations.emplace_back();
+  state.target_list = {var(2, FLOAT8, VarKind::OuterVar), var(2, INT4, VarKind::InnerVar)};
+  state.outerattrs = outer.resultattrs;
+  state.innerattrs = inner.resultattrs;
+  Types result = {FLOAT8, INT4};
+  state.resultattrs = std::make_shared<Types>(result);
+
+  double sum = 0;
+  run_task(task_of(HashJoin(state, 0, 1), result, std::move(outer), std::move(inner)), {},
+           [&](DataBlock block) { sum += column_sum(block.column(0)) + column_sum(block.column(1)); });
+  return sum;
+}
+
+static BenchTable with_scattered_keys(BenchTable table) {
+  for (DataBlock& block : table.blocks) {
+    MutableColumn keys(INT8, block.num_rows());
+    for (int64_t key : block.column(0).typed_array<int64_t>()) keys.push(int64_t(scatter(key) >> 1));
+    block.columns[0] = keys.task_as_column();
+  }
+  return table;
+}
+
+/// Sends d so many times, with new keys each time.
+static Task copies_of_d(size_t copies) {
+  Task result = task([copies](PlanExecuteContext& ctx) -> Async<void> {
+    for (size_t copy = 0; copy < copies; copy++)
+      for (DataBlock block : table_d().blocks) {
+        MutableColumn keys(INT8, block.num_rows());
+        for (int64_t key : block.column(0).typed_array<int64_t>()) keys.push(int64_t(key + copy * RowOfD::rows));
+        block.columns[0] = keys.task_as_column();
+        co_await send(ctx, std::move(block));
+      }
+  });
+  result.resultattrs = std::make_shared<Types>(table_d().types);
+  return result;
+}
+
+int main(int argc, char** argv) {
+  Bench bench(argc, argv);
+  auto compare = [&](std::string_view name, const BenchTable& t, const BenchTable& d, const std::string& tables) {
+    ask_rival("");
+    bench.compare_answers(
+        name,
+        [&] {
+          return join(t.scan({0, 2}), d.scan({0, 1}));
+        },
+        [&] { return ask_rival("SELECT sum(v) + sum(w) FROM " + tables + " USING (k)"); });
+  };
+
+  if (const char* name = "join/scattered keys"; bench.wants(name)) {
+    ask_rival(R"(CREATE TABLE ts AS SELECT (hash(k) >> 1)::INT8 AS k, v FROM t;
+                 CREATE TABLE ds AS SELECT (hash(k) >> 1)::INT8 AS k, w FROM d)");
+    compare(name, with_scattered_keys(table_t()), with_scattered_keys(table_d()), "ts JOIN ds");
+  }
+  if (const char* name = "join/dense keys"; bench.wants(name)) compare(name, table_t(), table_d(), "t JOIN d");
+
+  if (const char* name = "join/peak memory, 20 M inner rows against 1 M"; bench.wants(name)) {
+    const BenchTable& t = table_t();
+    auto peak = [&](size_t copies) {
+      Task inner = copies_of_d(copies);
+      return peak_memory([&] { join(t.scan({0, 2}), std::move(inner)); });
+    };
+    Bench::print(name, peak(20), peak(1), "MB");
+  }
+}
