@@ -4,6 +4,9 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include "error.hpp"
+#include "foreign_executor/connection_pool.hpp"
+#include "log.hpp"
+#include "wire/wire.hpp"
 
 namespace engine {
 
@@ -17,6 +20,11 @@ std::optional<Instrumentation> Session::get_instrument(uint64_t task_id) const {
   std::lock_guard lock(mutex_);
   auto entry = instruments_.find(task_id);
   return entry == instruments_.end() ? std::nullopt : std::optional(entry->second);
+}
+
+Session::Instruments Session::instruments() const {
+  std::lock_guard lock(mutex_);
+  return instruments_;
 }
 
 void Session::add_remote_task(const std::string& address, uint64_t task_id) {
@@ -34,6 +42,16 @@ void Session::remove_remote_task(const std::string& address, uint64_t task_id) {
 Session::RemoteTasks Session::remote_tasks() const {
   std::lock_guard lock(mutex_);
   return remote_tasks_;
+}
+
+void Session::abandon(const std::string& address) {
+  std::lock_guard lock(mutex_);
+  abandoned_.insert(address);
+}
+
+bool Session::has_abandoned(const std::string& address) const {
+  std::lock_guard lock(mutex_);
+  return abandoned_.contains(address);
 }
 
 SessionManger& SessionManger::get_instance() {
@@ -55,6 +73,54 @@ std::vector<std::shared_ptr<Session>> SessionManger::live_sessions() {
   for (const auto& [id, weak] : sessions_)
     if (auto session = weak.lock()) live.push_back(std::move(session));
   return live;
+}
+
+// Heartbeats.
+
+constexpr std::chrono::seconds heartbeat_pause(1), longest_heartbeat(10);
+
+static Async<void> send_heartbeat(std::string address, std::vector<uint64_t> task_ids) {
+  log_line(Level::Debug, "Send heartbeat to ", address, ": ", [&] { return wire::debug(task_ids); });
+  GiveUp too_late = give_up_after(longest_heartbeat);
+  std::optional<ForeignExecutorClient> client;
+  std::optional<std::string> failure;
+  try {
+    client.emplace(co_await get_connection(address, too_late));
+    co_await client->heartbeat(wire::write(task_ids), too_late);
+  } catch (const Fault& status) {
+    failure = status.what();
+  } catch (const GivenUp&) {
+    failure = "no answer within " + std::to_string(longest_heartbeat.count()) + " seconds";
+  }
+  if (!client) co_return;  // the next round tries again to connect
+  if (failure) log_line(Level::Error, "Failed to send heartbeat to ", address, ": ", *failure);
+  put_connection(address, std::move(*client));
+}
+
+SessionManger::Heartbeats SessionManger::create_heartbeats() {
+  Heartbeats heartbeats;
+  for (const auto& session : live_sessions())
+    for (const auto& [address, task_ids] : session->remote_tasks())
+      for (uint64_t id : task_ids) heartbeats[address].push_back(id);
+  return heartbeats;
+}
+
+Async<void> SessionManger::heartbeats_loop() {
+  for (;;) {
+    try {
+      // Nobody waits for a send, so that a slow executor delays no other one.
+      for (auto& [address, task_ids] : get_instance().create_heartbeats())
+        spawn(send_heartbeat(address, std::move(task_ids)));
+    } catch (...) {
+      log_line(Level::Error, "a round of heartbeats has failed: ", decorate_error(std::current_exception()));
+    }
+    co_await sleep_for(heartbeat_pause);
+  }
+}
+
+void SessionManger::start_heartbeats() {
+  static std::once_flag INIT;
+  std::call_once(INIT, [] { spawn(heartbeats_loop()); });
 }
 
 }  // namespace engine

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "async/async.hpp"
 #include "instrument.hpp"
 
 namespace engine {
@@ -17,6 +18,7 @@ namespace engine {
 class Session {
  public:
   using RemoteTasks = std::unordered_map<std::string, std::set<uint64_t>>;  // task ids by executor address
+  using Instruments = std::unordered_map<uint64_t, Instrumentation>;        // by task id
 
   explicit Session(std::string id) : id(std::move(id)) {}
 
@@ -30,16 +32,21 @@ class Session {
   /// Adds to what is recorded under the id. Tasks may share one.
   void set_instrument(uint64_t task_id, const Instrumentation& instrumentation);
   std::optional<Instrumentation> get_instrument(uint64_t task_id) const;
+  Instruments instruments() const;
 
   void add_remote_task(const std::string& address, uint64_t task_id);
   void remove_remote_task(const std::string& address, uint64_t task_id);
   RemoteTasks remote_tasks() const;
+  /// Notes that an executor has stopped answering: the end of the query waits for it no more.
+  void abandon(const std::string& address);
+  bool has_abandoned(const std::string& address) const;
 
  private:
   std::atomic<bool> canceled_ = false;
   mutable std::mutex mutex_;
-  std::unordered_map<uint64_t, Instrumentation> instruments_;
+  Instruments instruments_;
   RemoteTasks remote_tasks_;
+  std::set<std::string> abandoned_;
 };
 
 /// The sessions of this process.
@@ -51,7 +58,15 @@ class SessionManger {
   /// Those that somebody still holds.
   std::vector<std::shared_ptr<Session>> live_sessions();
 
+  /// From the first call on, every executor is told once a second which of its tasks our sessions still hold.
+  static void start_heartbeats();
+
  private:
+  using Heartbeats = std::unordered_map<std::string, std::vector<uint64_t>>;  // task ids by executor address
+
+  static Async<void> heartbeats_loop();
+  Heartbeats create_heartbeats();
+
   std::mutex mutex_;
   std::unordered_map<std::string, std::weak_ptr<Session>> sessions_;
 };

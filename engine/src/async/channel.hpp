@@ -132,14 +132,15 @@ class Receiver {
     co_return item;
   }
 
-  /// Waits until `next` has an answer, but not longer than `time`. False if there is none yet.
-  Async<bool> ready_within(std::chrono::nanoseconds time) {
+  /// Waits until `next` has an answer, but not longer than `time` or until `give_up` signals. False if there is none.
+  Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
     ChannelState<T>& state = *state_;
     auto ready = [&] { return !state.items.empty() || state.senders == 0; };
     if (std::lock_guard lock(state.mutex); ready()) co_return true;
     Alarm alarm(std::chrono::steady_clock::now() + time, state.mutex, state.arrived);
+    std::stop_callback wake(give_up, WakeReceiver{state});
     std::unique_lock lock(state.mutex);
-    while (!ready() && !alarm.rung()) co_await state.arrived.wait(lock);
+    while (!ready() && !alarm.rung() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
     co_return ready();
   }
 

@@ -1,6 +1,7 @@
 #include "plan/hashjoin/builder.hpp"
 #include "plan/hashjoin/prober.hpp"
 #include "plan/limit.hpp"
+#include "plan/motion.hpp"
 #include "plan/project.hpp"
 #include "plan/scan.hpp"
 #include "plan/sort/plan.hpp"
@@ -17,6 +18,7 @@ void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
   types.add<HashJoin>();
   types.add<HJBuilderWorker>();
   types.add<HJProbeWorker>();
+  types.add<Motion>();
   types.add<Projection>();
   types.add<RemoteScan>();
 }

@@ -1,0 +1,14 @@
+#pragma once
+// The clients that nobody uses at the moment, by the text of their address. The pool never looks at one or drops one.
+
+#include "foreign_executor/client.hpp"
+
+namespace engine {
+
+/// The client that was put back last, if there is one.
+std::optional<ForeignExecutorClient> get_cached_connection(const std::string& address);
+/// The same, or else a new one.
+Async<ForeignExecutorClient> get_connection(const std::string& address, GiveUp give_up);
+void put_connection(const std::string& address, ForeignExecutorClient client);
+
+}  // namespace engine

@@ -1,0 +1,160 @@
+#include "plan/motion.hpp"
+
+#include "column/column_io.hpp"
+#include "foreign_executor/connection_pool.hpp"
+#include "log.hpp"
+#include "plan/evaluate.hpp"
+
+namespace engine {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view log_target = "engine::plan::motion::motion";
+constexpr uint64_t no_row_limit = UINT64_MAX;
+constexpr auto longest_stop = 10s;
+
+/// The task that an executor holds for ours. The heartbeats name it as long as this lives.
+struct MotionReusableState final : PlanResuableState {
+  std::shared_ptr<Session> session;
+  std::string address;
+  uint64_t remote_task_id;
+
+  MotionReusableState(std::shared_ptr<Session> session, std::string address, uint64_t remote_task_id)
+      : session(std::move(session)), address(std::move(address)), remote_task_id(remote_task_id) {
+    this->session->add_remote_task(this->address, remote_task_id);
+  }
+  ~MotionReusableState() override { session->remove_remote_task(address, remote_task_id); }
+};
+
+uint64_t remote_task_in(const ReusableSlot& slot) {
+  auto* state = dynamic_cast<const MotionReusableState*>(slot.get());
+  if (!state) fault("a motion finds the state of another node");
+  return state->remote_task_id;
+}
+
+/// Calls a function that is not expected to fail. If it does, that is a fault.
+template <class Call>
+auto or_fault(Call call, std::source_location where = std::source_location::current()) {
+  try {
+    return call();
+  } catch (const Error& error) {
+    fault(error.debug_text(), where);
+  }
+}
+
+TaskOutput read_output(const std::string& body) {
+  MemorySource bytes({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
+  return TaskOutput::generic_read(bytes);
+}
+
+/// The error in the body of a reply that has failed.
+Error parse_err(const std::string& body) {
+  TaskOutput output = or_fault([&] { return read_output(body); });
+  if (auto* error = std::get_if<ERR>(&output)) return error->error;
+  if (auto* panic = std::get_if<PANIC>(&output)) return Error::panic(panic->text);
+  fault("internal error: entered unreachable code");
+}
+
+/// The block in the body of any other reply of a run.
+DATABLOCK parse_block(const std::string& body) {
+  TaskOutput output = read_output(body);
+  log_line({Level::Debug, log_target}, "recv data ", [&] { return output.debug_text(); });
+  if (!std::holds_alternative<DATABLOCK>(output)) fault("internal error: entered unreachable code");
+  return std::get<DATABLOCK>(std::move(output));
+}
+
+GiveUp when_canceled(const Session& session) {
+  return [&session] { return session.canceled(); };
+}
+
+/// The id of the remote task. Only the first run has to ship it.
+Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignExecutorClient& client) {
+  SessionManger::start_heartbeats();
+  if (ctx.reusable_state) co_return remote_task_in(ctx.reusable_state);
+
+  std::string plan = or_fault([&] { return wire::write(motion.task); });
+  log_line({Level::Debug, log_target}, "Plan serialized: ", [&] { return without_credentials(plan); });
+  ForeignResponse reply =
+      co_await client.prepare(std::move(plan), wire::write(ctx.config), ctx.session->id, when_canceled(*ctx.session));
+  if (reply.kind == ForeignResponse::FAILED) throw parse_err(reply.body);
+
+  uint64_t id;
+  if (reply.body.size() != sizeof id)
+    fault("the id of a remote task has " + std::to_string(reply.body.size()) + " bytes instead of 8");
+  std::memcpy(&id, reply.body.data(), sizeof id);
+  ctx.reusable_state = std::make_unique<MotionReusableState>(ctx.session, motion.target_url, id);
+  co_return id;
+}
+
+Async<ResponseStream> start_remote_run(const Motion& motion, PlanExecuteContext& ctx) {
+  std::string params = or_fault([&] { return wire::write(ctx.params); });
+  log_line({Level::Debug, log_target}, "Connect to ", motion.target_url);
+  ForeignExecutorClient client = co_await get_connection(motion.target_url, when_canceled(*ctx.session));
+  uint64_t id = co_await prepare(motion, ctx, client);
+  log_line({Level::Debug, log_target}, "Send serialized plan to ", motion.target_url);
+  ResponseStream replies =
+      co_await client.execute(id, std::move(params), ctx.row_limit.value_or(no_row_limit), when_canceled(*ctx.session));
+  put_connection(motion.target_url, std::move(client));  // other calls may share the connection with the stream
+  co_return replies;
+}
+
+/// The next reply, or none at the end of the run. A cancel shows only while the executor is silent.
+Async<std::optional<ForeignResponse>> next_reply(PlanExecuteContext& ctx, ResponseStream& replies) {
+  for (;;) {
+    bool ready = co_await replies.ready_within(1s, ctx.output.on_close());
+    if (ready) co_return co_await replies.next();
+    if (ctx.session->canceled()) throw GivenUp();
+    check_reader(ctx);
+  }
+}
+
+Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStream replies) {
+  while (auto reply = co_await next_reply(ctx, replies)) {
+    if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body);
+    DATABLOCK data = parse_block(reply->body);
+    // A numbered block is a message to the node above, and not laid out as the target list expects.
+    if (data.number == 0)
+      data.block = or_fault([&] { return project(ctx, motion.target_list, std::move(data.block)); });
+    co_await send(ctx, std::move(data.block), data.number);
+  }
+}
+
+Async<ForeignResponse> stop_remote_task(const std::string& address, uint64_t id) {
+  GiveUp too_late = give_up_after(longest_stop);
+  ForeignExecutorClient client = co_await get_connection(address, too_late);
+  log_line({Level::Debug, log_target}, "Send command 'STOP' to ", address);
+  ForeignResponse reply = co_await client.stop(id, too_late);
+  put_connection(address, std::move(client));
+  co_return reply;
+}
+
+}  // namespace
+
+Async<void> Motion::execute(PlanExecuteContext& ctx) const {
+  try {
+    ResponseStream replies = co_await start_remote_run(*this, ctx);
+    co_await pass_on(*this, ctx, std::move(replies));
+  } catch (const GivenUp&) {
+    log_line({Level::Info, log_target}, "Session is marked canceled, break loop..");
+  }
+}
+
+Async<void> Motion::stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
+                         ReusableSlot& state) const {
+  if (!state || session->has_abandoned(target_url)) co_return;
+  try {
+    ForeignResponse reply = co_await stop_remote_task(target_url, remote_task_in(state));
+    if (!config->instrument) co_return;
+    for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply.body))
+      session->set_instrument(task_id, counters);
+  } catch (const GivenUp&) {
+    log_line({Level::Error, log_target}, "No answer to command 'STOP' from ", target_url, " within ",
+             longest_stop.count(), " seconds");
+    // The query's other motions would each wait as long again. The executor drops their tasks without heartbeats.
+    if (session->canceled()) session->abandon(target_url);
+  }
+}
+
+}  // namespace engine

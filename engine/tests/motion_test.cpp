@@ -1,0 +1,292 @@
+// The motion and its client against a scripted peer: the bytes on the wire, and what a sound executor never sends.
+
+#include "plan/motion.hpp"
+
+#include <gtest/gtest.h>
+
+#include "column/column_io.hpp"
+#include "failure.hpp"
+#include "foreign_executor/connection_pool.hpp"
+#include "plan/scan.hpp"
+#include "rows.hpp"
+#include "scripted_executor.hpp"
+
+using namespace engine;
+using namespace std::literals;
+using enum ColumnType;
+using Clock = std::chrono::steady_clock;
+using Answer = ScriptedExecutor::Answer;
+using Texts = std::vector<std::string>;
+
+namespace {
+
+const int log_motions =
+    setenv("ENGINE_LOG", "error,engine::plan::motion::motion=debug", 1) + setenv("ENGINE_LOG_STYLE", "never", 1);
+
+// The protocol's bytes, made by hand.
+
+std::string bytes_field(char number, const std::string& bytes) {
+  std::string field(1, char(number << 3 | 2));
+  size_t length = bytes.size();
+  for (; length >= 0x80; length >>= 7) field += char(length | 0x80);
+  return field + char(length) + bytes;
+}
+std::string success(const std::string& body) { return bytes_field(3, body); }
+std::string failed(const std::string& body) { return "\x08\x01" + success(body); }
+std::string eight_bytes(char low) { return low + std::string(7, '\0'); }
+std::string text_output(char tag, const std::string& text) {
+  return tag + std::string(7, '\0') + char(text.size()) + text;
+}
+std::string block_output(const DataBlock& block, char number = 0) {
+  Buffer bytes;
+  MemorySink sink(bytes);
+  block.generic_write(sink);
+  return '\0' + eight_bytes(number) + std::string(bytes.as<char>(), bytes.size());
+}
+
+const std::string one = success(block_output(int4_block({1}))), two = success(block_output(int4_block({2})));
+const std::string error_output = text_output(1, R"({"Panic":{"message":"no"}})"), fault_output = text_output(2, "abc");
+
+/// A task with a motion, driven by hand.
+struct Query {
+  std::shared_ptr<Session> session = SessionManger::get_instance().create_session();
+  std::shared_ptr<const Task> shipped;
+  TaskCommands commands;
+
+  explicit Query(const std::string& url, PlanConfig config = {}, std::optional<ExprList> target_list = {}) {
+    RemoteScan scan;
+    scan.database_url = "mysql://user:secret@node:3306//";
+    Motion motion;
+    motion.target_url = url;
+    motion.target_list = std::move(target_list);
+    motion.task = shipped = std::make_shared<Task>(task_of(scan, {INT4}));
+    commands =
+        Task::launch(std::make_shared<Task>(task_of(motion, {INT4})), std::make_shared<PlanConfig>(config), session);
+  }
+
+  Input start(ParamList params = {}, std::optional<uint64_t> row_limit = {}) {
+    Channel<TaskOutput> output(10);
+    block_on(
+        Task::exec(commands, TaskArg(std::move(output.sender), {params, std::make_shared<ParamList>()}, row_limit)));
+    return std::move(output.receiver);
+  }
+  std::string stop() {
+    return failure([&] { block_on(Task::async_stop(commands)); });
+  }
+};
+
+/// All that a run sends: the first row of each block, its errors, and the messages of its faults.
+Texts outputs(Input input) {
+  Texts texts;
+  while (auto item = block_on(input.next())) {
+    if (auto* data = std::get_if<DATABLOCK>(&*item)) {
+      texts.push_back((data->number ? "#" + std::to_string(data->number) + " " : "") +
+                      row_text(rows_of({data->block}).at(0)));
+    } else if (auto* error = std::get_if<ERR>(&*item)) {
+      texts.push_back(error->error.what());
+    } else {
+      const std::string& text = std::get<PANIC>(*item).text;
+      size_t message = text.find('\n') + 1;
+      texts.push_back("fault: " + text.substr(message, text.find(", backtrace") - message));
+    }
+  }
+  return texts;
+}
+
+struct MotionTest : testing::Test {
+  ScriptedExecutor peer;
+
+  MotionTest() {
+    peer.on("Prepare", {{success(eight_bytes(42))}});
+    peer.on("Execute", {{one, two}});
+  }
+};
+
+}  // namespace
+
+TEST_F(MotionTest, ShipsThePlanOnceAndTheParametersWithEveryRun) {
+  testing::internal::CaptureStderr();
+  Query query(peer.url);
+  EXPECT_EQ(outputs(query.start()), (Texts{"1", "2"}));
+  EXPECT_EQ(outputs(query.start({std::nullopt, Constant(Value{INT4, 5}, INT4)}, 15)), (Texts{"1", "2"}));
+  EXPECT_EQ(outputs(query.start({}, 0)), (Texts{"1", "2"}));
+  EXPECT_EQ(query.stop(), "none");
+  std::string log = testing::internal::GetCapturedStderr();
+
+  ASSERT_EQ(peer.calls("Prepare").size(), 1u);
+  EXPECT_EQ(peer.calls("Prepare")[0].request, bytes_field(1, wire::write(query.shipped)) +
+                                                  bytes_field(2, wire::write(PlanConfig())) +
+                                                  bytes_field(3, query.session->id));
+  const std::string id = "\x08\x2a", no_params = bytes_field(2, R"({"exec_params":[],"extern_params":[]})");
+  auto runs = peer.calls("Execute");
+  ASSERT_EQ(runs.size(), 3u);
+  EXPECT_EQ(runs[0].request, id + no_params + "\x18" + std::string(9, '\xff') + "\x01");
+  EXPECT_EQ(
+      runs[1].request,
+      id + bytes_field(2, R"({"exec_params":[null,{"VALUE":{"val":{"INT4":5},"typ":"INT4"}}],"extern_params":[]})") +
+          "\x18\x0f");
+  EXPECT_EQ(runs[2].request, id + no_params);
+  EXPECT_EQ(peer.calls("Stop").at(0).request, id);
+
+  EXPECT_NE(log.find("Plan serialized: {"), log.npos) << log;
+  EXPECT_EQ(log.find("secret"), log.npos) << log;
+}
+
+TEST_F(MotionTest, NothingThatGoesWrongPassesForTheEndOfTheRows) {
+  using enum grpc::StatusCode;
+  const std::string from = " from the remote executor at " + peer.url + ": ";
+  const std::string undecodable = "fault: status Internal" + from + "a reply cannot be decoded";
+  const std::string unreachable = "fault: internal error: entered unreachable code";
+  const std::string too_short = "failed to fill whole buffer";
+  struct Case {
+    const char* method;
+    Answer answer;
+    Texts expected;
+  };
+  const Case cases[] = {
+      {"Execute", {}, {}},
+      {"Execute", {{"\x10\x01" + one, "\x08\x02" + two}}, {"1", "2"}},  // an unknown field, an unknown kind
+      {"Execute", {{one, two, failed(error_output), one}}, {"1", "2", "Panic message :no"}},
+      {"Execute", {{failed(fault_output)}}, {"Panic message :abc"}},
+      {"Execute", {{one}, ABORTED}, {"1", "fault: status Aborted" + from + "as scripted"}},
+      {"Execute", {{one, two.substr(0, 20), two}}, {"1", undecodable}},
+      {"Execute", {{one, bytes_field(1, "\x01") + two}}, {"1", undecodable}},
+      {"Execute", {{one, "\x18\x01"}}, {"1", undecodable}},
+      {"Execute", {{one, two + '\0'}}, {"1", undecodable}},
+      {"Execute", {{success("\0\0\0"s)}}, {"Internal error " + too_short + " "}},
+      {"Execute", {{success(error_output)}}, {unreachable}},
+      {"Execute", {{failed(block_output(int4_block({1})))}}, {unreachable}},
+      {"Execute", {{failed("\x02\0"s)}}, {"fault: InternalErr { detail: \"" + too_short + "\""}},
+      {"Prepare", {{failed(fault_output)}}, {"Panic message :abc"}},
+      {"Prepare", {{success("1234567")}}, {"fault: the id of a remote task has 7 bytes instead of 8"}},
+      {"Prepare", {{success(eight_bytes(1))}, INTERNAL}, {"fault: status Internal" + from + "as scripted"}},
+      {"Prepare", {}, {"fault: status Internal" + from + "a call has ended without a reply"}},
+  };
+  testing::internal::CaptureStderr();
+  for (const Case& c : cases) {
+    size_t stops = peer.calls("Stop").size();
+    peer.on(c.method, c.answer);
+    Query query(peer.url);
+    EXPECT_EQ(outputs(query.start()), c.expected) << "case " << &c - cases;
+    EXPECT_EQ(query.stop(), "none");
+    EXPECT_EQ(peer.calls("Stop").size() - stops, c.method == "Execute"s) << "case " << &c - cases;
+  }
+  for (std::string url : {"", "127.0.0.1:1", "http://", "http://a b:1", "https://127.0.0.1:1"})
+    EXPECT_EQ(outputs(Query(url).start()), Texts{"fault: the address of a remote executor is no URI: " + url});
+  testing::internal::GetCapturedStderr();
+}
+
+TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {
+  DataBlock pair = blocks_of({INT4, BINARY}, rows_from({INT4, BINARY}, {"1|a"}))[0];
+  peer.on("Execute", {{success(block_output(pair)), success(block_output(pair, 7))}});
+  Query query(peer.url, {}, ExprList{var(2, BINARY), literal(INT8, "9"), var(1, INT4)});
+  EXPECT_EQ(outputs(query.start()), (Texts{"a|9|1", "#7 1|a"}));
+}
+
+TEST_F(MotionTest, ASilentExecutorHoldsUpNeitherACancelNorARescan) {
+  for (const char* method : {"Execute", "Prepare"}) {
+    peer.on(method, {.stalls = true});
+    Query query(peer.url);
+    Input input = query.start();
+    EXPECT_FALSE(block_on(input.ready_within(1200ms))) << method;
+    auto start = Clock::now();
+    query.session->cancel();
+    EXPECT_EQ(outputs(std::move(input)), Texts{}) << method;
+    EXPECT_LT(Clock::now() - start, 1500ms) << method;
+  }
+
+  peer.on("Prepare", {{success(eight_bytes(42))}});
+  peer.on("Execute", {.messages = {one}, .stalls = true});
+  Query query(peer.url);
+  auto start = Clock::now();
+  for (int run = 0; run < 5; run++) EXPECT_TRUE(block_on(query.start().next()));
+  EXPECT_LT(Clock::now() - start, 2s);
+}
+
+TEST_F(MotionTest, TheReplyToAStopIsReadOnlyForItsCounters) {
+  const std::string counters =
+      R"({"3":{"first_tuple":{"secs":0,"nanos":5},"counter":{"secs":1,"nanos":0},"ntuples":77,"nloops":2}})";
+  struct Case {
+    bool instrument;
+    std::string reply, failure;
+    uint64_t ntuples;
+  };
+  const Case cases[] = {
+      {true, success(counters), "none", 77},
+      {false, success(counters), "none", 0},
+      {false, failed(error_output), "none", 0},
+      {true, failed(error_output), "expected value at line 1 column 1", 0},
+  };
+  for (const Case& c : cases) {
+    peer.on("Stop", {{c.reply}});
+    Query query(peer.url, {.instrument = c.instrument});
+    outputs(query.start());
+    EXPECT_EQ(query.stop(), c.failure);
+    EXPECT_EQ(query.session->get_instrument(3).value_or(Instrumentation()).ntuples, c.ntuples);
+  }
+}
+
+TEST_F(MotionTest, HeartbeatsNameWhatLiveSessionsHoldWhateverFails) {
+  // A heartbeat may be on its way while the test changes something, so the one behind it counts.
+  auto named = [&] {
+    size_t count = peer.calls("Heartbeat").size() + 2;
+    std::string json = peer.calls("Heartbeat", count).at(count - 1).request.substr(2);
+    auto ids = wire::read<std::vector<uint64_t>>(json);
+    EXPECT_EQ(json, wire::write(ids));
+    return std::multiset(ids.begin(), ids.end());
+  };
+  peer.on("Heartbeat", {.status = grpc::StatusCode::UNAVAILABLE});
+  testing::internal::CaptureStderr();
+  auto other = SessionManger::get_instance().create_session();
+  for (uint64_t id : {7, 12}) other->add_remote_task(peer.url, id);
+  other->cancel();
+  Query query(peer.url), duplicate(peer.url);
+  outputs(query.start());
+  duplicate.session->add_remote_task(peer.url, 42);
+  EXPECT_EQ(outputs(duplicate.start()), Texts{"fault: Got duplicate taskid, maybe the remote executor service reboot"});
+  EXPECT_EQ(named(), (std::multiset<uint64_t>{7, 12, 42, 42}));
+
+  query.stop();
+  other.reset();
+  EXPECT_EQ(named(), (std::multiset<uint64_t>{42}));
+
+  duplicate.session->remove_remote_task(peer.url, 42);
+  std::this_thread::sleep_for(500ms);
+  size_t count = peer.calls("Heartbeat").size();
+  std::this_thread::sleep_for(1200ms);
+  EXPECT_EQ(peer.calls("Heartbeat").size(), count);
+  std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_NE(log.find("Failed to send heartbeat to " + peer.url + ": status Unavailable"), log.npos) << log;
+}
+
+TEST_F(MotionTest, EachClientIsAConnectionAndTheLastOneBackGoesOutFirst) {
+  GiveUp never = [] { return false; };
+  auto connection_of = [&](ForeignExecutorClient& client) {
+    block_on(client.stop(1, never));
+    return peer.calls("Stop").back().connection;
+  };
+  ForeignExecutorClient a = block_on(get_connection(peer.url, never)), b = block_on(get_connection(peer.url, never));
+  Texts connections = {connection_of(b), connection_of(a)};
+  EXPECT_NE(connections[0], connections[1]);
+  put_connection(peer.url, std::move(a));
+  put_connection(peer.url, std::move(b));
+  for (const std::string& expected : connections) {
+    ForeignExecutorClient client = get_cached_connection(peer.url).value();
+    EXPECT_EQ(connection_of(client), expected);
+  }
+  EXPECT_FALSE(get_cached_connection(peer.url));
+
+  // The first stream stays open, because nobody reads it, while the second runs.
+  peer.on("Execute", {Texts(100, one)});
+  Query first(peer.url), second(peer.url);
+  Input unread = first.start();
+  ASSERT_TRUE(block_on(unread.ready_within(20s)));
+  // Heartbeats take clients too, and one may have brought a second connection.
+  first.session->remove_remote_task(peer.url, 42);
+  std::this_thread::sleep_for(300ms);
+  std::set<std::string> idle = {peer.calls("Execute").at(0).connection};
+  for (const auto& heartbeat : peer.calls("Heartbeat")) idle.insert(heartbeat.connection);
+  EXPECT_EQ(outputs(second.start()), Texts(100, "1"));
+  EXPECT_EQ(outputs(std::move(unread)), Texts(100, "1"));
+  EXPECT_TRUE(idle.contains(peer.calls("Execute").at(1).connection));
+}
