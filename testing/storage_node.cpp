@@ -1,10 +1,8 @@
 #include "testing/storage_node.hpp"
 
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <mysql.h>
 #include <spawn.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,6 +11,8 @@
 #include <memory>
 #include <sstream>
 #include <stdexcept>
+
+#include "testing/loopback.hpp"
 
 namespace {
 
@@ -33,25 +33,6 @@ constexpr char keeper_script[] = R"sh(
   wait
   rm -rf "$folder"
 )sh";
-
-void check(bool ok, const char* what) {
-  if (!ok) throw std::system_error(errno, std::generic_category(), what);
-}
-
-/// A socket that listens on a free port of the loopback interface.
-int listen_on_free_port(uint16_t& port) {
-  int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  auto* any_address = reinterpret_cast<sockaddr*>(&address);
-  check(bind(listener, any_address, size) == 0, "bind");
-  check(listen(listener, 1000) == 0, "listen");
-  check(getsockname(listener, any_address, &size) == 0, "getsockname");
-  port = ntohs(address.sin_port);
-  return listener;
-}
 
 }  // namespace
 
@@ -105,6 +86,6 @@ void StorageNode::run(const std::string& statements) const {
   }
 }
 
-std::string StorageNode::url() const {
-  return "mysql://engine:p%40ss%3Aw%2Frd%25%3F@" + host + ":" + std::to_string(port_) + "//";
+std::string StorageNode::url_at(uint16_t port) const {
+  return "mysql://engine:p%40ss%3Aw%2Frd%25%3F@" + host + ":" + std::to_string(port) + "//";
 }

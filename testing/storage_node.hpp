@@ -21,7 +21,9 @@ class StorageNode {
   const std::string user = "engine";
   const std::string password = "p@ss:w/rd%?";  // all that a URL may trip over
   /// "mysql://engine:PASSWORD@127.0.0.1:PORT//"
-  std::string url() const;
+  std::string url() const { return url_at(port_); }
+  /// The same for who reaches the node through another port.
+  std::string url_at(uint16_t port) const;
   uint16_t port() const { return port_; }
 
  private:
