@@ -147,9 +147,37 @@ Decimal clone_with_sign(const Decimal& x, int sign, Scope& scope) {
 
 int exponent(const Decimal& x) { return x.weight() - x.digit_count() + 1; }
 
+/// The digits of a number, as if followed by zeros without end.
+struct Digits {
+  const Decimal& number;
+  int skipped = 0;  // leading zeros, which only a foreign number can have
+
+  explicit Digits(const Decimal& number) : number(number) {
+    while (skipped < number.digit_count() && number.digit(skipped) == 0) skipped++;
+  }
+  int count() const { return number.digit_count() - skipped; }
+  int weight() const { return number.weight() - skipped; }
+  uint32_t operator[](int i) const { return i < count() ? number.digit(skipped + i) : 0; }
+  /// The integer that some digits make, at most four.
+  uint64_t integer(int first, int length) const {
+    uint64_t value = 0;
+    for (int i = 0; i < length; i++) value = value * 10000 + (*this)[first + i];
+    return value;
+  }
+};
+
+/// By value, however the two are written.
+bool lesser_magnitude(const Digits& x, const Digits& y) {
+  if (x.count() == 0 || y.count() == 0) return y.count() > 0;
+  if (x.weight() != y.weight()) return x.weight() < y.weight();
+  for (int i = 0; i < std::max(x.count(), y.count()); i++)
+    if (x[i] != y[i]) return x[i] < y[i];
+  return false;
+}
+
 /// x + y for any number of digits, with another sign for y.
 Decimal add_long(const Decimal& x, const Decimal& y, int y_sign, int top, int bottom, Scope& scope) {
-  bool subtract = x.sign() != y_sign, swap = subtract && compare_magnitudes(x, y) < 0;
+  bool subtract = x.sign() != y_sign, swap = subtract && lesser_magnitude(Digits(x), Digits(y));
   const Decimal &greater = swap ? y : x, &lesser = swap ? x : y;
 
   // Two slots for the header and one for a carry, then the digits from `top` to `bottom`.
@@ -236,25 +264,6 @@ Decimal from_float(Float value, Scope& scope) {
   return from_integer(std::signbit(value) ? -1 : 1, uint128(digits) * powers[exponent - 4 * groups], groups, scope);
 }
 
-/// The digits of a dividend or divisor, as if followed by zeros without end.
-struct Digits {
-  const Decimal& number;
-  int skipped = 0;  // leading zeros, which only a foreign number can have
-
-  explicit Digits(const Decimal& number) : number(number) {
-    while (skipped < number.digit_count() && number.digit(skipped) == 0) skipped++;
-  }
-  int count() const { return number.digit_count() - skipped; }
-  int weight() const { return number.weight() - skipped; }
-  uint32_t operator[](int i) const { return i < count() ? number.digit(skipped + i) : 0; }
-  /// The integer that some digits make, at most four.
-  uint64_t integer(int first, int length) const {
-    uint64_t value = 0;
-    for (int i = 0; i < length; i++) value = value * 10000 + (*this)[first + i];
-    return value;
-  }
-};
-
 /// Division by up to four digits, with four digits of the quotient at a time. Writes up to three more than asked for.
 void divide_by_integer(const Digits& dividend, const Digits& divisor, uint16_t* quotient, int length) {
   int used = divisor.count() - 1;
@@ -317,6 +326,15 @@ void divide_long(const Digits& dividend, const Digits& divisor, uint16_t* quotie
 }  // namespace
 
 void Decimal::bad_length() { fault("assertion failed: s.len().is_even() && s.len() >= 2"); }
+
+bool Decimal::well_formed(std::string_view bytes) {
+  if (bytes.size() % 2 != 0 || bytes.size() < 4) return false;
+  Decimal number(bytes);
+  for (int i = 0; i < number.digit_count(); i++)
+    if (number.digit(i) > 9999) return false;
+  return std::abs(number.sign()) == 1 ||
+         (number.digit_count() == 0 && (number.sign() == 0 || number.sign() == nan_sign));
+}
 
 Decimal Decimal::from_binary(std::string_view bytes) {
   Decimal number = from_bytes(bytes);

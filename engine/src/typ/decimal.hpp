@@ -33,7 +33,9 @@ class Decimal {
       bad_length();
     return Decimal(bytes);
   }
-  /// The same for those who can't use NaN: it is a fault.
+  /// Whether bytes from outside are a number: length, sign and digits. Zeros at either end are allowed.
+  static bool well_formed(std::string_view bytes);
+  /// `from_bytes` for those who can't use NaN: it is a fault.
   static Decimal from_binary(std::string_view bytes);
 
   /// Reads a sign, digits and one point, or "nan". Text behind the number is ignored, a second point is an `Error`.
