@@ -131,6 +131,11 @@ const HostType* find_host_type(Oid id) {
   return type == std::end(host_types) ? nullptr : type;
 }
 
+Oid partial_state_type(ColumnType type) {
+  if (type == ColumnType::BINARY) return INTERNALOID;
+  return std::ranges::find(host_types, type, &HostType::type)->id;
+}
+
 std::string make_string(const char* text) {
   if (auto error = utf8_error(text)) fault("a text of the host is no UTF-8: " + *error);
   return text;

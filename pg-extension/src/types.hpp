@@ -17,6 +17,9 @@ struct HostType {
 /// Null for a type that the engine doesn't have.
 const HostType* find_host_type(Oid id);
 
+/// What the host calls a column of partial aggregates. Bytes are no text there, but its type "internal".
+Oid partial_state_type(ColumnType type);
+
 /// A text of the host, which must be UTF-8.
 std::string make_string(const char* text);
 

@@ -295,5 +295,20 @@ TEST_F(Crossing, Aggregates) {
   }
 }
 
+TEST_F(Crossing, SupportedAggregates) {
+  auto partial_type = [](void* expression) {
+    Oid type = InvalidOid;
+    bool supported = custom_support_agg(static_cast<::Node*>(expression), &type);
+    EXPECT_EQ(supported, custom_support_agg(static_cast<::Node*>(expression), nullptr));
+    EXPECT_EQ(supported, type != InvalidOid);
+    return type;
+  };
+  EXPECT_EQ(partial_type(aggregate("count", 0, AGGSPLIT_SIMPLE)), INTERNALOID);
+  EXPECT_EQ(partial_type(aggregate("avg", NUMERICOID, AGGSPLIT_SIMPLE)), INTERNALOID);
+  EXPECT_EQ(partial_type(aggregate("sum", NUMERICOID, AGGSPLIT_SIMPLE)), NUMERICOID);
+  EXPECT_EQ(partial_type(aggregate("count", TEXTOID, AGGSPLIT_SIMPLE)), InvalidOid);
+  EXPECT_EQ(partial_type(makeBoolConst(true, false)), InvalidOid);
+}
+
 }  // namespace
 }  // namespace engine
