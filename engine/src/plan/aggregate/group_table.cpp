@@ -1,0 +1,177 @@
+#include "plan/aggregate/group_table.hpp"
+
+#include <utility>
+
+#include "column/murmur_hash.hpp"
+#include "column/row_keys.hpp"
+#include "log.hpp"
+
+namespace engine {
+
+static constexpr uint64_t hash_seed = 137;
+
+// Addresses of this process need 47 bits. The highest bits of a slot are those of the hash.
+static constexpr uint64_t address_bits = (uint64_t(1) << 48) - 1;
+static StateAddress group_in(uint64_t slot) { return reinterpret_cast<StateAddress>(slot & address_bits); }
+static uint64_t slot_for(StateAddress group, uint64_t hash) {
+  return reinterpret_cast<uintptr_t>(group) | (hash & ~address_bits);
+}
+
+// A table of more slots doesn't stay in the cache. There a row's slot is fetched long before its turn, and once that
+// has come, the group that it points to.
+static constexpr size_t cached_slots = 32768, slots_ahead = 48, groups_ahead = 16;
+
+// Each chunk of groups is twice the one before, between these sizes.
+static constexpr size_t smallest_chunk = 4096, largest_chunk = 4 << 20;
+
+using KeyLength = uint32_t;
+
+/// The width of all keys, or 0 if they differ.
+template <class Keys>
+static constexpr size_t key_width = 0;
+template <size_t width>
+constexpr size_t key_width<FixedKeys<width>> = width;
+
+static size_t first_size(uint64_t expected_groups) {
+  if (expected_groups >= uint64_t(1) << 58) fault("capacity overflow");
+  return std::bit_ceil(expected_groups + 1);
+}
+
+GroupTable::GroupTable(std::vector<std::byte> fresh_states, uint64_t expected_groups)
+    : fresh_states_(std::move(fresh_states)), mask_(first_size(expected_groups) - 1) {
+  slots_ = Buffer::zeroed((mask_ + 1) * sizeof(Slot));
+}
+
+void GroupTable::resize_hashtable(size_t used, size_t incoming, std::source_location where) {
+  size_t size = mask_ + 1;
+  if (used + incoming < 2 * size / 3) return;
+  grow(std::max(2 * size, std::bit_ceil(used + incoming)));
+  log_line({Level::Info, where}, "current hashtable size:", size, ", unsed:", used, ", input groupkeys:", incoming,
+           ", resize hashtable to ", mask_ + 1);
+}
+
+void GroupTable::grow(size_t size) {
+  std::vector<StateAddress> moved = groups();
+  moved.resize(used_);  // without the keyless one
+  slots_ = Buffer::zeroed(size * sizeof(Slot));
+  mask_ = size - 1;
+  Slot* slots = slots_.as<Slot>();
+  for (size_t i = 0; i < moved.size(); i++) {
+    if (i + slots_ahead < moved.size()) __builtin_prefetch(moved[i + slots_ahead] + fresh_states_.size());
+    uint64_t hash = murmur_hash(key_of(moved[i], key_width_), hash_seed);
+    size_t at = hash & mask_;
+    while (slots[at]) at = (at + 1) & mask_;
+    slots[at] = slot_for(moved[i], hash);
+  }
+}
+
+GroupTable::Added GroupTable::add_groupkeys(const Column& keys) {
+  if (used_ + keys.len() > mask_ + 1) fault("the table of groups has no room for the block");
+  if (used_ > 0 && key_width_ != width_of(keys.atttype)) fault("the type of the group keys has changed");
+  key_width_ = width_of(keys.atttype);
+  hashes_.assign(keys.len() + slots_ahead, hash_seed);
+  keys.into_hashes(nullptr, std::span(hashes_).first(keys.len()));
+  row_groups_.resize(keys.len());
+  new_rows_.clear();
+  visit_keys(keys, [&](auto rows) { add_rows(rows, keys.validity()); });
+  return {row_groups_, new_rows_};
+}
+
+template <class Keys>
+void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
+  const uint64_t* hashes = hashes_.data();
+  const Slot* slots = slots_.as<Slot>();
+  StateAddress* groups = row_groups_.data();
+  const size_t mask = mask_, key_offset = fresh_states_.size();
+  const bool nulls = bool(validity);
+  for (size_t i = 0; i < keys.size(); i++) {
+    if (mask >= cached_slots) {
+      __builtin_prefetch(&slots[hashes[i + slots_ahead] & mask]);
+      StateAddress group = group_in(slots[hashes[i + groups_ahead] & mask]);
+      __builtin_prefetch(group);
+      __builtin_prefetch(group + key_offset + sizeof(uint64_t) - 1);
+    }
+    if (nulls && !validity[i]) [[unlikely]] {
+      if (!keyless_) new_rows_.push_back(i);
+      groups[i] = keyless_group();
+    } else {
+      groups[i] = find_or_add(keys[i], key_width<Keys>, hashes[i], i);
+    }
+  }
+}
+
+/// Inline, so that where the width is a constant, comparing two keys is one instruction.
+[[gnu::always_inline]] inline StateAddress GroupTable::find_or_add(std::string_view key, size_t width, uint64_t hash,
+                                                                   size_t row) {
+  Slot* slots = slots_.as<Slot>();
+  size_t at = hash & mask_;
+  for (; slots[at]; at = (at + 1) & mask_)
+    if ((slots[at] ^ hash) <= address_bits && key_of(group_in(slots[at]), width) == key) [[likely]]
+      return group_in(slots[at]);
+  StateAddress group = new_group(key, width == 0);
+  slots[at] = slot_for(group, hash);
+  used_++;
+  new_rows_.push_back(row);
+  return group;
+}
+
+StateAddress GroupTable::allocate(size_t size) {
+  size = (size + sizeof(uint64_t) - 1) / sizeof(uint64_t) * sizeof(uint64_t);
+  size_t chunk_size = chunks_.empty() ? 0 : chunks_.back().size();
+  if (chunk_used_ + size > chunk_size) {
+    chunks_.emplace_back(std::max(size, std::clamp(2 * chunk_size, smallest_chunk, largest_chunk)));
+    chunk_used_ = 0;
+  }
+  return chunks_.back().as<std::byte>() + std::exchange(chunk_used_, chunk_used_ + size);
+}
+
+StateAddress GroupTable::new_group(std::string_view key, bool with_length) {
+  size_t size = fresh_states_.size() + (with_length ? sizeof(KeyLength) : 0) + key.size();
+  StateAddress group = allocate(size);
+  std::byte* end = std::copy(fresh_states_.begin(), fresh_states_.end(), group);
+  if (KeyLength length = KeyLength(key.size()); with_length)
+    end = static_cast<std::byte*>(std::memcpy(end, &length, sizeof length)) + sizeof length;
+  key.copy(reinterpret_cast<char*>(end), key.size());
+  return group;
+}
+
+std::string_view GroupTable::key_of(StateAddress group, size_t width) const {
+  auto* key = reinterpret_cast<const char*>(group + fresh_states_.size());
+  if (width > 0) return {key, width};
+  KeyLength length;
+  std::memcpy(&length, key, sizeof length);
+  return {key + sizeof length, length};
+}
+
+StateAddress GroupTable::keyless_group() {
+  if (!keyless_) keyless_ = new_group({}, true);
+  return keyless_;
+}
+
+std::vector<StateAddress> GroupTable::groups() const {
+  std::vector<StateAddress> groups(used_ + 1);
+  // Without a branch, which would be a guess at every slot: an empty one is overwritten by the next.
+  const Slot* slot = slots_.as<Slot>();
+  for (size_t found = 0; found < used_; found += *slot++ != 0) groups[found] = group_in(*slot);
+  groups.back() = keyless_;
+  if (!keyless_) groups.pop_back();
+  return groups;
+}
+
+std::vector<StateAddress> GroupTable::groups_like(const GroupTable& other, std::span<const StateAddress> groups) {
+  if (used_ > 0 && other.used_ > 0 && key_width_ != other.key_width_) fault("the type of the group keys has changed");
+  if (used_ == 0) key_width_ = other.key_width_;
+  std::vector<StateAddress> found;
+  for (StateAddress group : groups) {
+    if (group == other.keyless_) {
+      found.push_back(keyless_group());
+      continue;
+    }
+    if (used_ > mask_) grow(2 * used_);  // a search for a missing key needs an empty slot to end at
+    std::string_view key = other.key_of(group, key_width_);
+    found.push_back(find_or_add(key, key_width_, murmur_hash(key, hash_seed), 0));
+  }
+  return found;
+}
+
+}  // namespace engine
