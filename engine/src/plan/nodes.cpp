@@ -1,3 +1,4 @@
+#include "plan/aggregate/hashagg.hpp"
 #include "plan/hashjoin/builder.hpp"
 #include "plan/hashjoin/prober.hpp"
 #include "plan/limit.hpp"
@@ -11,7 +12,9 @@ namespace engine {
 
 /// Every kind of plan node that can travel.
 void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
+  types.add<FinalHashAggregation>();
   types.add<GlobalSort>();
+  types.add<HashAggWorker>();
   types.add<Limit>();
   types.add<LocalSort>();
   types.add<MergeSort>();
@@ -19,8 +22,11 @@ void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
   types.add<HJBuilderWorker>();
   types.add<HJProbeWorker>();
   types.add<Motion>();
+  types.add<PartialHashAggregation>();
+  types.add<PartitionedHashAggregation>();
   types.add<Projection>();
   types.add<RemoteScan>();
+  types.add<SimpleHashAggregation>();
 }
 
 }  // namespace engine

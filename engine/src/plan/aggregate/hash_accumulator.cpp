@@ -1,0 +1,94 @@
+#include "plan/aggregate/hash_accumulator.hpp"
+
+#include "plan/evaluate.hpp"
+
+namespace engine {
+
+static size_t round_up(size_t size, size_t align) { return (size + align - 1) / align * align; }
+
+static std::vector<size_t> stats_layout(const AggState& aggstate) {
+  std::vector<size_t> offsets;
+  size_t end = 0;
+  for (const auto& aggregate : aggstate.aggregates()) {
+    StateLayout layout = aggregate->state_layout();
+    offsets.push_back(round_up(end, layout.align));
+    end = offsets.back() + layout.size;
+  }
+  offsets.push_back(round_up(end, sizeof(uint64_t)));
+  return offsets;
+}
+
+static std::vector<std::byte> fresh_states(const AggState& aggstate, std::span<const size_t> offsets) {
+  std::vector<std::byte> states(offsets.back());
+  for (size_t j = 0; const auto& aggregate : aggstate.aggregates()) aggregate->init_state(&states[offsets[j++]]);
+  return states;
+}
+
+Accumulator::Accumulator(std::shared_ptr<const AggState> aggstate)
+    : aggstate_(std::move(aggstate)),
+      collations_(aggstate_->collations ? lookup_collations(*aggstate_->collations) : Collations()),
+      offsets_(stats_layout(*aggstate_)),
+      table_(fresh_states(*aggstate_, offsets_), aggstate_->numGroups) {}
+
+Accumulator::~Accumulator() {
+  auto aggregates = aggstate_->aggregates();
+  if (std::ranges::none_of(aggregates, &AggregateFunction::need_deinit)) return;
+  std::vector<StateAddress> groups = table_.groups();
+  for (size_t j = 0; j < aggregates.size(); j++) aggregates[j]->deinit_state({groups, offsets_[j]});
+}
+
+void Accumulator::put(const ScalarExecState& input) {
+  StateAddress single;
+  std::span<const StateAddress> groups(&single, 1);
+  if (aggstate_->group_columns) {
+    Column keys = encode_keys(evaluate(*aggstate_->group_columns, input), collations_, NullInKey::IsAValue);
+    table_.resize_hashtable(table_.used(), keys.len());
+    groups = table_.add_groupkeys(keys).groups;
+  } else {
+    single = table_.keyless_group();
+  }
+  for (size_t j = 0; const auto& aggregate : aggstate_->aggregates()) {
+    States states{groups, offsets_[j++]};
+    if (aggregate->aggref().distinct) continue;
+    if (aggstate_->aggkind == AggSplitKind::Final)
+      aggregate->combinefn(input, states);
+    else
+      aggregate->transfn(input, states);
+  }
+}
+
+std::vector<StateAddress> Accumulator::groups() {
+  if (!aggstate_->group_columns && aggstate_->aggkind != AggSplitKind::Initial) table_.keyless_group();
+  return table_.groups();
+}
+
+std::vector<Column> Accumulator::get(std::span<const StateAddress> groups) const {
+  std::vector<Column> columns;
+  for (size_t j = 0; const auto& aggregate : aggstate_->aggregates()) {
+    States states{groups, offsets_[j++]};
+    if (aggregate->aggref().distinct)
+      columns.push_back(repeated(aggregate->aggref().typ_, std::nullopt, groups.size()));
+    else if (aggstate_->aggkind == AggSplitKind::Initial)
+      columns.push_back(aggregate->serializefn(states));
+    else
+      columns.push_back(aggregate->finalfn(states));
+  }
+  return columns;
+}
+
+std::vector<Column> Accumulator::merge_and_get(const AggState& aggstate, Accumulator* first,
+                                               std::span<const std::unique_ptr<Accumulator>> others) {
+  Accumulator& leader = first ? *first : *others.front();
+  std::vector<StateAddress> groups = leader.groups();
+  std::vector<Column> columns = leader.get(groups);
+  auto aggregates = aggstate.aggregates();
+  columns.resize(aggregates.size(), Column(ColumnType::BOOL));
+  for (size_t j = 0, next = 0; j < aggregates.size(); j++) {
+    if (!aggregates[j]->aggref().distinct) continue;
+    Accumulator& other = *others[next++];
+    if (&other != &leader) columns[j] = other.get(other.table_.groups_like(leader.table_, groups)).front();
+  }
+  return columns;
+}
+
+}  // namespace engine
