@@ -37,6 +37,22 @@ static std::pair<size_t, size_t> equal_bounds(const PartitionedSchema& schema, c
   }
 }
 
+StepBounds get_matching_list_bounds(const PartitionedSchema& schema, const PartitionPruneStepOp& step,
+                                    std::span<const Value> values) {
+  if (schema.partattrs != 1) throw Error::internal("List partition strategy with more than one columns");
+  if (!step.nullkeys.empty()) return {.with_null = schema.null_index >= 0, .with_default = schema.null_index < 0};
+  size_t count = schema.bound_info.size();
+  if (values.empty()) return {.offsets = offsets_between(0, count), .with_default = true};
+
+  auto [equal, greater] = equal_bounds(schema, step, values);
+  bool inclusive = admits_equal(step.strategy);
+  size_t begin = admits_less(step.strategy) ? 0 : inclusive ? equal : greater;
+  size_t end = admits_greater(step.strategy) ? count : inclusive ? greater : equal;
+  // The default partition takes the values between those of the lists.
+  bool listed = step.strategy == BTStrategy::BTEqual && equal < greater;
+  return {.offsets = offsets_between(begin, end), .with_default = !listed};
+}
+
 /// Offset i stands for the keys from bound i - 1 on that are less than bound i.
 StepBounds get_matching_range_bounds(const PartitionedSchema& schema, const PartitionPruneStepOp& step,
                                      std::span<const Value> values) {
