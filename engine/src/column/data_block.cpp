@@ -25,6 +25,13 @@ DataBlock DataBlock::from_columns(std::vector<Column> columns) {
   return block;
 }
 
+DataBlock DataBlock::from_builders(std::span<MutableColumn> builders) {
+  std::vector<Column> columns;
+  columns.reserve(builders.size());
+  for (MutableColumn& builder : builders) columns.push_back(builder.task_as_column());
+  return from_columns(std::move(columns));
+}
+
 DataBlock DataBlock::from_join(const DataBlock& left, const DataBlock& right) {
   std::vector<Column> columns = left.columns;
   columns.insert(columns.end(), right.columns.begin(), right.columns.end());

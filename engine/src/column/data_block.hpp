@@ -5,6 +5,8 @@
 
 namespace engine {
 
+class MutableColumn;
+
 using ColumnTypes = std::shared_ptr<const std::vector<ColumnType>>;
 
 class DataBlock {
@@ -16,6 +18,8 @@ class DataBlock {
   /// A block without rows.
   explicit DataBlock(ColumnTypes types);
   static DataBlock from_columns(std::vector<Column> columns);
+  /// Freezes the builders' rows, and leaves the builders empty.
+  static DataBlock from_builders(std::span<MutableColumn> builders);
   /// The columns of both sides, which must be of equal length.
   static DataBlock from_join(const DataBlock& left, const DataBlock& right);
 

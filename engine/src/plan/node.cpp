@@ -10,13 +10,19 @@ Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run) {
   co_return std::move(output.receiver);
 }
 
+static bool notice_cancel(const PlanExecuteContext& ctx, std::source_location where) {
+  if (!ctx.session->canceled()) return false;
+  log_line({Level::Info, where}, "Session is marked canceled, break loop..");
+  return true;
+}
+
+void fail_if_canceled(const PlanExecuteContext& ctx, std::string_view text, std::source_location where) {
+  if (notice_cancel(ctx, where)) throw Error::internal(std::string(text));
+}
+
 Async<std::optional<DataBlock>> next_block(PlanExecuteContext& ctx, Input& input, std::source_location where) {
   std::optional<TaskOutput> item = co_await next_output(ctx, input);
-  if (!item) co_return std::nullopt;
-  if (ctx.session->canceled()) {
-    log_line({Level::Info, where}, "Session is marked canceled, break loop..");
-    co_return std::nullopt;
-  }
+  if (!item || notice_cancel(ctx, where)) co_return std::nullopt;
   co_return block_of(std::move(*item)).block;
 }
 

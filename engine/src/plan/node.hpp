@@ -42,6 +42,10 @@ DATABLOCK block_of(TaskOutput item);
 /// Passes a block on. Fails if nobody wants it any more.
 Async<void> send(PlanExecuteContext& ctx, DataBlock block, uint64_t number = 0);
 
+/// For nodes that answer a cancel with an error, each with a text of its own.
+void fail_if_canceled(const PlanExecuteContext& ctx, std::string_view text,
+                      std::source_location where = std::source_location::current());
+
 /// Fails if nobody reads the node's output any more.
 void check_reader(const PlanExecuteContext& ctx);
 /// For long loops that neither receive nor send, once a block: checks the reader and lets queued coroutines run.
