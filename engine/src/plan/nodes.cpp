@@ -1,10 +1,15 @@
 #include "plan/aggregate/hashagg.hpp"
+#include "plan/append.hpp"
 #include "plan/hashjoin/builder.hpp"
 #include "plan/hashjoin/prober.hpp"
+#include "plan/indexscan/indexscan.hpp"
 #include "plan/limit.hpp"
 #include "plan/motion.hpp"
+#include "plan/nestloop/nestloop.hpp"
 #include "plan/project.hpp"
 #include "plan/scan.hpp"
+#include "plan/seqscan.hpp"
+#include "plan/series.hpp"
 #include "plan/sort/plan.hpp"
 #include "plan/sort/workers.hpp"
 
@@ -24,6 +29,11 @@ void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
   types.add<Motion>();
   types.add<PartialHashAggregation>();
   types.add<PartitionedHashAggregation>();
+  types.add<Append>();
+  types.add<IndexScan>();
+  types.add<Nestloop>();
+  types.add<SeqScan>();
+  types.add<Series>();
   types.add<Projection>();
   types.add<RemoteScan>();
   types.add<SimpleHashAggregation>();

@@ -1,0 +1,55 @@
+// Only the index is read row by row. The inner rows of many outer rows are collected, and then filtered, projected
+// and joined together, with the nest parameters as columns beside them.
+
+#include "plan/indexscan/batch.hpp"
+
+namespace engine {
+
+/// With more inner rows than this collected, they are joined.
+constexpr size_t join_above = 4096;
+
+static DataBlock take_outer_rows(const DataBlock& outer, const OuterIndex& rows) {
+  DataBlock taken = outer;
+  for (Column& column : taken.columns) column = column.permute(rows);
+  return taken;
+}
+
+/// Joins the rows that the reader holds, and notes which outer rows have found a match.
+static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, std::vector<bool>& matched) {
+  DataBlock inner =
+      batch_project(batch.scan, batch.reader.take_block(), batch.nest_values.of_rows(outer_index), &outer_index);
+  if (outer_index.empty()) return;
+  batch.results.check_and_cache(take_outer_rows(batch.outer, outer_index), std::move(inner), &outer_index);
+  if (batch.join.jointype == JoinType::Left)
+    for (uint64_t row : outer_index) matched[row] = true;
+  outer_index.clear();
+}
+
+static OuterIndex collect_unmatched_outer(const std::vector<bool>& matched) {
+  OuterIndex rows;
+  for (size_t row = 0; row < matched.size(); row++)
+    if (!matched[row]) rows.push_back(row);
+  return rows;
+}
+
+Async<void> execute_batch_normal_join(const Lookups& batch) {
+  OuterIndex outer_index;
+  std::vector<bool> matched(batch.outer.num_rows());
+  for (size_t row = 0; row < matched.size(); row++) {
+    batch.reader.seek(batch.nest_values.state_of_row(row));
+    while (size_t found = batch.reader.fetch()) {
+      outer_index.insert(outer_index.end(), found, row);
+      if (outer_index.size() <= join_above) continue;
+      fail_if_canceled(batch.ctx, "Task canceled");
+      join_accumulated_rows(batch, outer_index, matched);
+      if (batch.results.full()) co_await batch.results.flush();
+      co_await give_way(batch.ctx);
+    }
+  }
+  if (!outer_index.empty()) join_accumulated_rows(batch, outer_index, matched);
+  if (batch.results.full()) co_await batch.results.flush();
+  if (batch.join.jointype == JoinType::Left)
+    batch.results.cache_unmatched(take_outer_rows(batch.outer, collect_unmatched_outer(matched)));
+}
+
+}  // namespace engine
