@@ -1,0 +1,168 @@
+// Scans and nested loops over tables in memory, beside bare loops that do the same over plain arrays.
+
+#include <numeric>
+
+#include "bench.hpp"
+#include "plan/indexscan/indexscan.hpp"
+#include "plan/nestloop/nestloop.hpp"
+#include "plan/seqscan.hpp"
+#include "rows.hpp"
+#include "scalar/param.hpp"
+#include "testing/tables/memory_table.hpp"
+
+using namespace engine;
+using enum ColumnType;
+
+namespace {
+
+constexpr size_t block_rows = 4096;
+using Numbers = std::vector<int64_t>;
+
+/// A table of two columns: k holds each number below the row count once, v random ones below 100.
+struct Table {
+  Numbers k, v;
+
+  Table(size_t rows, uint64_t seed) : k(rows) {
+    std::mt19937_64 random(seed);
+    std::iota(k.begin(), k.end(), 0);
+    std::ranges::shuffle(k, random);
+    for (size_t i = 0; i < rows; i++) v.push_back(random() % 100);
+  }
+
+  std::vector<DataBlock> blocks() const {
+    std::vector<DataBlock> blocks;
+    MutableColumn builders[] = {MutableColumn(INT8), MutableColumn(INT8)};
+    for (size_t i = 0; i < k.size(); i++) {
+      builders[0].push(k[i]);
+      builders[1].push(v[i]);
+      if (builders[0].len() == block_rows || i + 1 == k.size()) blocks.push_back(DataBlock::from_builders(builders));
+    }
+    return blocks;
+  }
+
+  /// Makes it the table that every scan reads.
+  void serve() const {
+    SharedTable table = std::make_shared<MemoryTable>(std::vector<TableColumn>{{"k", INT8}, {"v", INT8}}, blocks(),
+                                                      TableIndexes{{"PRIMARY", {"k"}}});
+    serve_tables([table](std::string, std::string) -> Async<SharedTable> { co_return table; });
+  }
+};
+
+const ReadFields fields = {{"k", INT8}, {"v", INT8}};
+
+int64_t sum(std::span<const int64_t> numbers) { return std::accumulate(numbers.begin(), numbers.end(), int64_t(0)); }
+
+/// The sum of all that a plan puts out.
+double checksum(Task task) {
+  int64_t total = 0;
+  run_task(std::move(task), {}, [&](DataBlock block) {
+    for (const Column& column : block.columns) total += sum(column.typed_array<int64_t>());
+  });
+  return total;
+}
+
+/// Where a bare loop puts its rows. They are added up a block at a time, like ours.
+struct BareOutput {
+  int64_t a[block_rows], b[block_rows];
+  int64_t total = 0;
+  void add_up(size_t rows) { total += sum({a, rows}) + sum({b, rows}); }
+};
+
+// SELECT k, v FROM t WHERE v < 50
+
+Task filtered_scan() {
+  SeqScan scan;
+  scan.read_fields = fields;
+  scan.quals = call("<(int8,int8)", {var(2, INT8), literal(INT8, "50")});
+  return task_of(scan, {INT8, INT8});
+}
+
+double bare_scan(const Table& table) {
+  BareOutput out;
+  for (size_t first = 0; first < table.k.size(); first += block_rows) {
+    size_t rows = 0;
+    for (size_t i = first; i < std::min(first + block_rows, table.k.size()); i++) {
+      out.a[rows] = table.k[i];
+      out.b[rows] = table.v[i];
+      rows += table.v[i] < 50;
+    }
+    out.add_up(rows);
+  }
+  return out.total;
+}
+
+// SELECT outer.v, inner.v FROM outer JOIN inner USING (k)
+
+/// Without inner tasks, in normal mode.
+Task lookup_join(const std::vector<DataBlock>& outer, uint64_t inner_tasks) {
+  Expr key = std::make_shared<Parameter>(false, 0, INT8);
+  IndexScan scan;
+  scan.index = {"", "", "PRIMARY", {"k"}};
+  scan.scankeys.emplace().scankeys = {{{1}, {INT8}, BTStrategy::BTEqual, {key}}};
+  scan.scankeys->comparators.push_back(std::make_unique<IntegerComparator>());
+  scan.read_fields = fields;
+  scan.quals = call("=(int8,int8)", {var(1, INT8), key});
+  scan.targetlist = {var(2, INT8)};
+
+  Nestloop loop;
+  loop.nest_params = {{0, var(1, INT8, VarKind::OuterVar)}};
+  loop.target_list = {var(2, INT8, VarKind::OuterVar), var(1, INT8, VarKind::InnerVar)};
+  loop.batch_mode = inner_tasks > 0;
+  loop.parallelism = inner_tasks;
+  return task_of(loop, {INT8, INT8}, source({INT8, INT8}, outer), task_of(std::move(scan), {INT8}));
+}
+
+/// The same index as ours: the keys in order, and their row numbers.
+struct BareIndex {
+  Numbers keys;
+  std::vector<uint64_t> rows;
+
+  explicit BareIndex(const Table& table) : rows(table.k.size()) {
+    std::iota(rows.begin(), rows.end(), 0);
+    std::ranges::sort(rows, {}, [&](uint64_t row) { return table.k[row]; });
+    for (uint64_t row : rows) keys.push_back(table.k[row]);
+  }
+};
+
+double bare_join(const Table& outer, const Table& inner, const BareIndex& index) {
+  BareOutput out;
+  size_t rows = 0;
+  for (size_t i = 0; i < outer.k.size(); i++) {
+    size_t at = std::ranges::lower_bound(index.keys, outer.k[i]) - index.keys.begin();
+    for (; at < index.keys.size() && index.keys[at] == outer.k[i]; at++) {
+      out.a[rows] = outer.v[i];
+      out.b[rows] = inner.v[index.rows[at]];
+      if (++rows == block_rows) out.add_up(std::exchange(rows, 0));
+    }
+  }
+  out.add_up(rows);
+  return out.total;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  Bench bench(argc, argv);
+  if (const char* name = "lookup/scan 10 M rows, half of them pass"; bench.wants(name)) {
+    Table table(10'000'000, 1);
+    table.serve();
+    bench.compare_answers(
+        name, [] { return checksum(filtered_scan()); }, [&] { return bare_scan(table); });
+  }
+
+  Table inner(1'000'000, 2);
+  inner.serve();
+  BareIndex index(inner);
+  auto join = [&](std::string_view name, size_t outer_rows, uint64_t inner_tasks) {
+    if (!bench.wants(name)) return;
+    Table outer(inner.k.size(), 3);
+    outer.k.resize(outer_rows);
+    std::vector<DataBlock> blocks = outer.blocks();
+    bench.compare_answers(
+        name, [&] { return checksum(lookup_join(blocks, inner_tasks)); },
+        [&] { return bare_join(outer, inner, index); });
+  };
+  join("lookup/batched 1 M rows into 1 M, 1 inner task", 1'000'000, 1);
+  join("lookup/batched 1 M rows into 1 M, 8 inner tasks", 1'000'000, 8);
+  join("lookup/normal 1000 rows into 1 M (ms = us per row)", 1000, 0);
+}
