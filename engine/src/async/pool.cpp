@@ -4,6 +4,7 @@
 // threads are on their way than coroutines are queued. Two that talk to each other mostly stay on one thread: it takes
 // up the second before another thread is awake.
 
+#include <sched.h>
 #include <semaphore.h>
 
 #include <atomic>
@@ -63,6 +64,13 @@ thread_local BlockedThread* this_blocked = nullptr;
 /// Whether a coroutine is queued that no thread is on its way to. It has a cache line to itself: everybody reads it.
 alignas(64) std::atomic<bool> crowded = false;
 
+/// A thread that is woken would otherwise take the processor from the one that woke it. That one is often dealing
+/// blocks, and then all its workers take turns on one core while the others idle.
+void never_preempt() {
+  sched_param no_priority{};
+  if (sched_getscheduler(0) == SCHED_OTHER) sched_setscheduler(0, SCHED_BATCH, &no_priority);  // a wish
+}
+
 class Pool {
  public:
   static Pool& instance() {
@@ -92,6 +100,7 @@ class Pool {
     idle_.reserve(threads);
     for (size_t i = 0; i < threads; i++)
       start_thread([this] {
+        never_preempt();
         for (Semaphore woken;;) run(take(woken));
       });
   }
