@@ -11,6 +11,7 @@
 #include "column/data_block.hpp"
 #include "column/murmur_hash.hpp"
 #include "column/mutable_column.hpp"
+#include "column/short_bytes.hpp"
 #include "column/spill_file.hpp"
 #include "failure.hpp"
 #include "scope.hpp"
@@ -256,6 +257,21 @@ TEST(MurmurHash, AgreesWithThePublishedFunction) {
     key += char(i);
   }
   EXPECT_EQ(uint32_t(murmur_hash(hashes, 0)), 0x1F0D3804u);
+}
+
+TEST(ShortBytes, AreEqualOnlyIfEveryByteIs) {
+  for (size_t size = 0; size < 40; size++) {
+    std::vector<char> a(size, 'x'), b = a;  // of their exact size, so that the sanitizer sees a read beyond them
+    auto equal = [&] { return equal_bytes({a.data(), a.size()}, {b.data(), b.size()}); };
+    EXPECT_TRUE(equal());
+    for (char& byte : b) {
+      byte = '\xf8';
+      EXPECT_FALSE(equal()) << size;
+      byte = 'x';
+    }
+    b.push_back('\0');
+    EXPECT_FALSE(equal());
+  }
 }
 
 TEST(Column, HashesTheBytesOfItsRows) {

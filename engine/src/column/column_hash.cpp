@@ -1,3 +1,4 @@
+#include "clones.hpp"
 #include "collation/ctype_lib.hpp"
 #include "column/column.hpp"
 #include "column/murmur_hash.hpp"
@@ -27,6 +28,14 @@ static void chain_hashes(const Bitmap& validity, std::span<uint64_t> hashes, Byt
     for (size_t i = 0; i < hashes.size(); i++) hashes[i] = murmur_hash(bytes(i), hashes[i]);
 }
 
+/// The same for numbers without nulls. With 512-bit vectors, eight are multiplied at once.
+template <class Word>
+ALSO_FOR("arch=x86-64-v4")
+static void chain_word_hashes(const char* __restrict words, std::span<uint64_t> hashes) {
+  for (size_t i = 0; i < hashes.size(); i++)
+    hashes[i] = murmur_hash({words + i * sizeof(Word), sizeof(Word)}, hashes[i]);
+}
+
 void Column::into_hashes(const collation::CHARSET_INFO* collation, std::span<uint64_t> hashes) const {
   bool fixed_width = kind_of(atttype) != Kind::Bit && kind_of(atttype) != Kind::Bytes;
   if (fixed_width && hashes.size() != len()) fault("assertion failed: array.len() == hashes.len()");
@@ -39,6 +48,10 @@ void Column::into_hashes(const collation::CHARSET_INFO* collation, std::span<uin
       return std::string_view(key);
     });
     return;
+  }
+  if (size_t width = width_of(atttype); !validity() && (width == 4 || width == 8)) {
+    auto* words = static_cast<const char*>(elements(atttype));
+    return width == 4 ? chain_word_hashes<uint32_t>(words, hashes) : chain_word_hashes<uint64_t>(words, hashes);
   }
   visit(kind_of(atttype), [&]<class T>() {
     chain_hashes(validity(), hashes,

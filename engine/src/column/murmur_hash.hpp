@@ -1,9 +1,7 @@
 #pragma once
 // The hash of all keys: groups, joins, shuffles.
 
-#include <cstdint>
-#include <cstring>
-#include <string_view>
+#include "column/short_bytes.hpp"
 
 namespace engine {
 
@@ -16,17 +14,11 @@ inline uint64_t murmur_hash(std::string_view bytes, uint64_t seed) {
   size_t left = bytes.size();
   uint64_t hash = seed ^ left * m;
   for (; left >= 8; from += 8, left -= 8) {
-    uint64_t word;
-    std::memcpy(&word, from, 8);
-    word *= m;
+    uint64_t word = load_word<uint64_t>(from) * m;
     word ^= word >> r;
     hash = (hash ^ word * m) * m;
   }
-  if (left > 0) {
-    uint64_t word = 0;
-    std::memcpy(&word, from, left);
-    hash = (hash ^ word) * m;
-  }
+  if (left > 0) hash = (hash ^ last_bytes(bytes, left)) * m;
   hash = (hash ^ hash >> r) * m;
   return hash ^ hash >> r;
 }

@@ -1,5 +1,7 @@
 #include "column/mutable_column.hpp"
+
 #include "clones.hpp"
+#include "column/short_bytes.hpp"
 
 namespace engine {
 
@@ -85,28 +87,6 @@ void MutableColumn::extend_column_range(const Column& column, size_t start, size
 
 void MutableColumn::check_size(size_t bytes) {
   if (bytes > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
-}
-
-/// Copies the first and the last `Word` of a text that is at least one and at most two of them long.
-template <class Word>
-static void copy_ends(char* to, std::string_view text) {
-  Word first, last;
-  std::memcpy(&first, text.data(), sizeof(Word));
-  std::memcpy(&last, text.end() - sizeof(Word), sizeof(Word));
-  std::memcpy(to, &first, sizeof(Word));
-  std::memcpy(to + text.size() - sizeof(Word), &last, sizeof(Word));
-}
-
-/// Most texts are short: a call would cost more than the copy.
-static void copy_text(char* to, std::string_view text) {
-  if (text.size() > 16)
-    std::memcpy(to, text.data(), text.size());
-  else if (text.size() >= 8)
-    copy_ends<uint64_t>(to, text);
-  else if (text.size() >= 4)
-    copy_ends<uint32_t>(to, text);
-  else
-    for (size_t i = 0; i < text.size(); i++) to[i] = text[i];
 }
 
 template <class T>
