@@ -4,6 +4,7 @@
 
 #include "aggregation_plans.hpp"
 #include "failure.hpp"
+#include "typ/decimal.hpp"
 
 using namespace engine;
 using enum ColumnType;
@@ -146,6 +147,25 @@ TEST(AggregateFunction, DecimalSumsOutgrowTheirState) {
     final.add(column_of(DECIMAL, {"-" + huge, "-" + tiny}));
     EXPECT_EQ(final.result(), signature[0] == 's' ? "1" : "0.2");
   }
+}
+
+TEST(AggregateFunction, DecimalSumsAreExactForShortAndLongNumbers) {
+  std::mt19937_64 random(1);
+  Scope scope;
+  Decimal expected;
+  Group mixed("sum(numeric)", DECIMAL, var(1, DECIMAL));
+  for (int i = 0; i < 2000; i++) {
+    std::string digits =
+        std::string(random() % 20, '0') + std::to_string(random() >> random() % 64) + std::string(random() % 12, '0');
+    std::string text = (random() % 2 ? "-" : "") + digits.insert(random() % digits.size(), ".");
+    expected = Decimal::add(expected, Decimal::from_str(text, scope), scope);
+    mixed.add(column_of(DECIMAL, {text}));
+  }
+  EXPECT_EQ(mixed.result(), expected.to_char_vec());
+
+  Group large("sum(numeric)", DECIMAL, var(1, DECIMAL));  // short numbers that overflow 128 bits
+  large.add(repeated(DECIMAL, lend(cell(DECIMAL, "99999999999999990000")), 2'000'000));
+  EXPECT_EQ(large.result(), "199999999999999980000000000");
 }
 
 TEST(AggregateFunction, DecimalsAddByValueHoweverPeersWriteThem) {

@@ -376,6 +376,22 @@ Decimal Decimal::from_str(std::string_view text, Scope& scope) {
   return from_slots(text.starts_with('-') ? -1 : 1, (integer_places + 3) / 4 - 1, first, last);
 }
 
+/// The exponent of the unit of fixed numbers.
+static constexpr int fixed_exponent = -3;
+
+std::optional<__int128> Decimal::to_fixed() const {
+  static constexpr int64_t powers[] = {1, 10'000, e8, e8 * 10'000, e16};
+  if (digit_count_ == 0) return sign_ == nan_sign ? std::nullopt : std::optional<__int128>(0);
+  size_t shift = exponent(*this) - fixed_exponent;
+  if (digit_count_ > lane_count<uint64_t> || shift >= std::size(powers) || sign_ == nan_sign) return std::nullopt;
+  Halves halves = to_halves(last_four(*this));
+  return __int128(sign_ * int64_t(halves.high * e8 + halves.low)) * powers[shift];
+}
+
+Decimal Decimal::from_fixed(__int128 units, Scope& scope) {
+  return from_integer(units < 0 ? -1 : 1, units < 0 ? -uint128(units) : units, fixed_exponent, scope);
+}
+
 Decimal Decimal::from_int(__int128 value, Scope& scope) {
   return from_integer(value < 0 ? -1 : 1, value < 0 ? -uint128(value) : uint128(value), 0, scope);
 }

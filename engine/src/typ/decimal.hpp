@@ -45,6 +45,11 @@ class Decimal {
   static Decimal from_f32(float value, Scope& scope);
   static Decimal from_f64(double value, Scope& scope);
 
+  /// The number as a count of units of 10^-12, in which many are added faster. None if that would round it, and for a
+  /// number that is long or large.
+  std::optional<__int128> to_fixed() const;
+  static Decimal from_fixed(__int128 units, Scope& scope);
+
   std::string_view bytes() const { return {bytes_, 4 + 2 * size_t(digit_count_)}; }
   std::string to_char_vec() const;
   Decimal clone_in(Scope& scope) const;

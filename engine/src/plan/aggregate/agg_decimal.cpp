@@ -8,14 +8,39 @@ namespace engine {
 
 namespace {
 
-/// The binary form of a sum; no bytes before the first value. Up to 14 digits need no allocation.
-struct AggregateDecimalSumState : StateBytes<32> {
-  void add(std::string_view value, Scope& scope) {
-    Decimal sum = Decimal::from_bytes(value);
-    if (!view().empty()) sum = Decimal::add(Decimal::from_bytes(view()), sum, scope);
-    assign(sum.bytes());
-    scope.reset();
+/// An exact sum in two parts. Most numbers are short, and adding those is an addition of integers.
+class AggregateDecimalSumState {
+ public:
+  void add(std::string_view bytes, Scope& scope) {
+    Decimal value = Decimal::from_bytes(bytes);
+    std::optional<__int128> units = value.to_fixed();
+    has_value_ = true;
+    if (__int128 sum; units && !__builtin_add_overflow(short_values_, *units, &sum)) {
+      short_values_ = sum;
+    } else {
+      scope.reset();
+      other_values_.assign(Decimal::add(other_values(), value, scope).bytes());
+    }
   }
+
+  /// None before the first value. The number lasts until the scope is used again.
+  std::optional<Decimal> into_decimal(Scope& scope) const {
+    if (!has_value_) return std::nullopt;
+    scope.reset();
+    return Decimal::add(Decimal::from_fixed(short_values_, scope), other_values(), scope);
+  }
+  std::string_view inner_bytes(Scope& scope) const { return has_value_ ? into_decimal(scope)->bytes() : ""; }
+
+  void release() { other_values_.release(); }
+
+ private:
+  Decimal other_values() const {
+    return other_values_.view().empty() ? Decimal() : Decimal::from_bytes(other_values_.view());
+  }
+
+  [[gnu::packed]] __int128 short_values_;  // groups are aligned to a word only
+  StateBytes<16> other_values_;
+  bool has_value_;
 };
 using SumState = AggregateDecimalSumState;
 
@@ -69,13 +94,16 @@ void AggregateDecimalSum::combinefn(const ScalarExecState& rows, States states) 
 }
 
 Column AggregateDecimalSum::serializefn(States states) const {
+  Scope scope;
   return read_states<SumState>(ColumnType::DECIMAL, states,
-                               [](const SumState& sum) { return std::optional(sum.view()); });
+                               [&](const SumState& sum) { return std::optional(sum.inner_bytes(scope)); });
 }
 
 Column AggregateDecimalSum::finalfn(States states) const {
-  return read_states<SumState>(ColumnType::DECIMAL, states, [](const SumState& sum) {
-    return sum.view().empty() ? std::nullopt : std::optional(sum.view());
+  Scope scope;
+  return read_states<SumState>(ColumnType::DECIMAL, states, [&](const SumState& sum) {
+    std::string_view bytes = sum.inner_bytes(scope);
+    return bytes.empty() ? std::nullopt : std::optional(bytes);
   });
 }
 
@@ -116,22 +144,20 @@ void AggregateDecimalAvg::combinefn(const ScalarExecState& rows, States states) 
 }
 
 Column AggregateDecimalAvg::serializefn(States states) const {
+  Scope scope;
   std::string bytes;
   return read_states<AvgState>(ColumnType::BINARY, states, [&](const AvgState& state) {
-    bytes.assign(reinterpret_cast<const char*>(&state.count), sizeof state.count).append(state.sum.view());
+    bytes.assign(reinterpret_cast<const char*>(&state.count), sizeof state.count).append(state.sum.inner_bytes(scope));
     return std::optional<std::string_view>(bytes);
   });
 }
 
 Column AggregateDecimalAvg::finalfn(States states) const {
   Scope scope;
-  return read_states<AvgState>(
-      ColumnType::DECIMAL, states, [&](const AvgState& state) -> std::optional<std::string_view> {
-        if (state.count == 0) return std::nullopt;
-        scope.reset();
-        return Decimal::div(Decimal::from_bytes(state.sum.view()), Decimal::from_int(state.count, scope), scope)
-            .bytes();
-      });
+  return read_states<AvgState>(ColumnType::DECIMAL, states, [&](const AvgState& state) {
+    std::optional<Decimal> sum = state.sum.into_decimal(scope);
+    return sum ? std::optional(Decimal::div(*sum, Decimal::from_int(state.count, scope), scope).bytes()) : std::nullopt;
+  });
 }
 
 }  // namespace engine
