@@ -29,10 +29,8 @@ class Pending {
   }
 
   Async<bool> send() {
-    std::vector<Column> columns;
-    for (MutableColumn& column : columns_) columns.push_back(column.task_as_column());
     rows_ = 0;
-    return output_.send(DATABLOCK(0, DataBlock::from_columns(std::move(columns))));
+    return output_.send(DATABLOCK(0, DataBlock::from_builders(columns_)));
   }
 
  private:
@@ -54,19 +52,18 @@ Async<bool> flush(std::span<Pending> outputs, size_t least_rows) {
 /// Splits the rows of a block by the hash of their keys.
 class Router {
  public:
-  Router(Collations collations, size_t outputs) : collations_(std::move(collations)), ends_(outputs) {}
+  Router(Collations collations, size_t outputs) : collations_(std::move(collations)), rows_(outputs) {}
 
   void route(std::span<const Column> keys) {
     hash(keys);
-    size_t rows = hashes_.size(), outputs = ends_.size();
-    rows_.resize(outputs * rows);
-    for (size_t output = 0; output < outputs; output++) ends_[output] = rows_.data() + output * rows;
-    for (size_t i = 0; i < rows; i++) *ends_[hashes_[i] % outputs]++ = i;
+    for (auto& rows : rows_) rows.clear();
+    size_t outputs = rows_.size();
+    bool can_mask = std::has_single_bit(outputs);  // a division would take longer than all the rest
+    for (uint64_t row = 0; uint64_t hash : hashes_)
+      rows_[can_mask ? hash & (outputs - 1) : hash % outputs].emplace_back(row++);
   }
 
-  std::span<const uint64_t> rows_for(size_t output) const {
-    return {rows_.data() + output * hashes_.size(), ends_[output]};
-  }
+  std::span<const uint64_t> rows_for(size_t output) const { return rows_[output]; }
 
  private:
   /// A null undoes the keys before it.
@@ -82,8 +79,7 @@ class Router {
 
   Collations collations_;
   std::vector<uint64_t> hashes_;
-  std::vector<uint64_t> rows_;  // a list for each output, with room for the whole block
-  std::vector<uint64_t*> ends_;
+  std::vector<std::vector<uint64_t>> rows_;  // for each output
 };
 
 }  // namespace
