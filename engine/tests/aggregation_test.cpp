@@ -1,6 +1,7 @@
 // The aggregation nodes, the shuffle and the set of distinct rows.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <map>
 #include <set>
@@ -168,6 +169,21 @@ TEST(Aggregation, GroupsComeInTheOrderOfTheirSlots) {
   }
 }
 
+TEST(Aggregation, AWildGuessAtTheGroupsTakesLittleMemory) {
+  auto peak_mib = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+  };
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers take memory for what is never touched";
+#endif
+  long before = peak_mib();
+  GroupBy query{{var(1, INT4)}, {}, 100'000'000};  // a GiB of slots
+  EXPECT_EQ(answer(query.plan(Shape::Simple, table({INT4}, numbers_below(2000), 4096))).size(), 2000u);
+  EXPECT_LT(peak_mib() - before, 100);
+}
+
 TEST(Aggregation, APartialWorkerSendsBlocksOf4096GroupsAndThenDistinctRows) {
   auto sent = [](const GroupBy& query, size_t rows) {
     Texts sizes;
@@ -278,6 +294,9 @@ TEST(Aggregation, NodesTravel) {
   EXPECT_EQ(answer(std::move(plan)), Texts{"a|1.5"});
 
   EXPECT_TRUE(failure([] {
+                wire::write(Plan(new HashShuffle({}, {}, {}, {})));
+              }).ends_with("cannot be serialized/deserialized"));
+  EXPECT_TRUE(failure([] {
                 run_task(task_of(SimpleHashAggregation(AggState()), {}, table({INT4}, {})));
               }).starts_with("The targetlist of aggregation node is missing, node: HashAggWorker { state: AggState {"));
 }
@@ -337,6 +356,20 @@ TEST(HashShuffle, SendsFrom2000RowsOn) {
 }
 
 // ---- distinct rows ----
+
+TEST(Deduplication, LogsItsGrowth) {
+  auto put_blocks = [] {
+    setenv("ENGINE_LOG", "engine::plan::aggregate::hash_deduplication=info", 1);
+    Deduplication rows({var(1, INT4)}, {}, 1000);
+    for (size_t size : {600, 81, 82, 4096})  // 1024 slots take one row less than 682
+      rows.put({SlotColumns{blocks_of({INT4}, rows_from({INT4}, numbers_below(size)))[0]}});
+    std::_Exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, whose log isn't set up yet
+  EXPECT_EXIT(put_blocks(), testing::ExitedWithCode(0),
+              "^[^\n]*current hashtable size:1024, unsed:600, input groupkeys:82, resize hashtable to 2048\n"
+              "[^\n]*size:2048, unsed:600, input groupkeys:4096, resize hashtable to 8192\n$");
+}
 
 TEST(Deduplication, KeepsEachRowWhereItFirstOccurs) {
   struct {

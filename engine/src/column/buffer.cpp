@@ -56,4 +56,10 @@ Buffer Buffer::zeroed(size_t size) {
   return buffer;
 }
 
+Buffer Buffer::sparse(size_t size) {
+  Buffer buffer = zeroed(size);
+  if (size >= large_size) madvise(buffer.data_, buffer.capacity_, MADV_NOHUGEPAGE);
+  return buffer;
+}
+
 }  // namespace engine

@@ -26,6 +26,8 @@ class Buffer {
   ~Buffer();
   /// Filled with zeros. Of a large one, what is never touched costs no memory.
   static Buffer zeroed(size_t size);
+  /// The same for one that may be touched only here and there: it stays on small pages, or each touch would cost 2 MiB.
+  static Buffer sparse(size_t size);
 
   uint8_t* data() { return data_; }
   const uint8_t* data() const { return data_; }

@@ -1,5 +1,6 @@
 #include "plan/aggregate/group_table.hpp"
 
+#include <array>
 #include <utility>
 
 #include "column/murmur_hash.hpp"
@@ -13,16 +14,17 @@ static constexpr uint64_t hash_seed = 137;
 // Addresses of this process need 47 bits. The highest bits of a slot are those of the hash.
 static constexpr uint64_t address_bits = (uint64_t(1) << 48) - 1;
 static StateAddress group_in(uint64_t slot) { return reinterpret_cast<StateAddress>(slot & address_bits); }
-static uint64_t slot_for(StateAddress group, uint64_t hash) {
-  return reinterpret_cast<uintptr_t>(group) | (hash & ~address_bits);
-}
 
 // A table of more slots doesn't stay in the cache. There a row's slot is fetched long before its turn, and once that
 // has come, the group that it points to.
 static constexpr size_t cached_slots = 32768, slots_ahead = 48, groups_ahead = 16;
+static constexpr size_t usual_key = 24;  // so many bytes are fetched of a key whose length isn't known
 
 // Each chunk of groups is twice the one before, between these sizes.
 static constexpr size_t smallest_chunk = 4096, largest_chunk = 4 << 20;
+
+// The number of groups is a guess. Slots beyond this size take memory only as far as it comes true.
+static constexpr size_t trusted_bytes = 64 << 20, slots_per_page = 512;
 
 using KeyLength = uint32_t;
 
@@ -39,7 +41,9 @@ static size_t first_size(uint64_t expected_groups) {
 
 GroupTable::GroupTable(std::vector<std::byte> fresh_states, uint64_t expected_groups)
     : fresh_states_(std::move(fresh_states)), mask_(first_size(expected_groups) - 1) {
-  slots_ = Buffer::zeroed((mask_ + 1) * sizeof(Slot));
+  size_t bytes = (mask_ + 1) * sizeof(Slot);
+  slots_ = bytes > trusted_bytes ? Buffer::sparse(bytes) : Buffer::zeroed(bytes);
+  used_pages_.resize(mask_ / slots_per_page + 1);
 }
 
 void GroupTable::resize_hashtable(size_t used, size_t incoming, std::source_location where) {
@@ -52,17 +56,24 @@ void GroupTable::resize_hashtable(size_t used, size_t incoming, std::source_loca
 
 void GroupTable::grow(size_t size) {
   std::vector<StateAddress> moved = groups();
-  moved.resize(used_);  // without the keyless one
+  moved.resize(used_);                             // without the keyless one
+  used_pages_.reserve(size / slots_per_page + 1);  // so that a lack of memory leaves the table as it was
   slots_ = Buffer::zeroed(size * sizeof(Slot));
   mask_ = size - 1;
-  Slot* slots = slots_.as<Slot>();
+  used_pages_.assign(mask_ / slots_per_page + 1, false);
+  const Slot* slots = slots_.as<Slot>();
   for (size_t i = 0; i < moved.size(); i++) {
     if (i + slots_ahead < moved.size()) __builtin_prefetch(moved[i + slots_ahead] + fresh_states_.size());
     uint64_t hash = murmur_hash(key_of(moved[i], key_width_), hash_seed);
     size_t at = hash & mask_;
     while (slots[at]) at = (at + 1) & mask_;
-    slots[at] = slot_for(moved[i], hash);
+    fill_slot(at, moved[i], hash);
   }
+}
+
+void GroupTable::fill_slot(size_t at, StateAddress group, uint64_t hash) {
+  slots_.as<Slot>()[at] = reinterpret_cast<uintptr_t>(group) | (hash & ~address_bits);
+  used_pages_[at / slots_per_page] = true;
 }
 
 GroupTable::Added GroupTable::add_groupkeys(const Column& keys) {
@@ -77,19 +88,27 @@ GroupTable::Added GroupTable::add_groupkeys(const Column& keys) {
   return {row_groups_, new_rows_};
 }
 
+/// The first slot from `at` on that is empty or has the hash's bits.
+static size_t next_candidate(const uint64_t* slots, size_t mask, size_t at, uint64_t hash) {
+  while (slots[at & mask] && (slots[at & mask] ^ hash) > address_bits) at++;
+  return at & mask;
+}
+
 template <class Keys>
 void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
-  const uint64_t* hashes = hashes_.data();
+  uint64_t* hashes = hashes_.data();
   const Slot* slots = slots_.as<Slot>();
   StateAddress* groups = row_groups_.data();
   const size_t mask = mask_, key_offset = fresh_states_.size();
   const bool nulls = bool(validity);
   for (size_t i = 0; i < keys.size(); i++) {
-    if (mask >= cached_slots) {
+    if (mask >= cached_slots && i + groups_ahead < keys.size()) {
       __builtin_prefetch(&slots[hashes[i + slots_ahead] & mask]);
-      StateAddress group = group_in(slots[hashes[i + groups_ahead] & mask]);
-      __builtin_prefetch(group);
-      __builtin_prefetch(group + key_offset + sizeof(uint64_t) - 1);
+      uint64_t& hash = hashes[i + groups_ahead];
+      size_t at = next_candidate(slots, mask, hash, hash);
+      hash = (hash & ~mask) | at;  // the slots before it stay taken, so the search goes on from here
+      __builtin_prefetch(group_in(slots[at]));
+      __builtin_prefetch(group_in(slots[at]) + key_offset + (key_width<Keys> ? key_width<Keys> : usual_key) - 1);
     }
     if (nulls && !validity[i]) [[unlikely]] {
       if (!keyless_) new_rows_.push_back(i);
@@ -103,13 +122,13 @@ void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
 /// Inline, so that where the width is a constant, comparing two keys is one instruction.
 [[gnu::always_inline]] inline StateAddress GroupTable::find_or_add(std::string_view key, size_t width, uint64_t hash,
                                                                    size_t row) {
-  Slot* slots = slots_.as<Slot>();
-  size_t at = hash & mask_;
-  for (; slots[at]; at = (at + 1) & mask_)
-    if ((slots[at] ^ hash) <= address_bits && key_of(group_in(slots[at]), width) == key) [[likely]]
+  const Slot* slots = slots_.as<Slot>();
+  size_t at = hash;
+  for (; slots[at = next_candidate(slots, mask_, at, hash)]; at++)
+    if (equal_bytes(key_of(group_in(slots[at]), width), key)) [[likely]]
       return group_in(slots[at]);
   StateAddress group = new_group(key, width == 0);
-  slots[at] = slot_for(group, hash);
+  fill_slot(at, group, hash);
   used_++;
   new_rows_.push_back(row);
   return group;
@@ -131,7 +150,7 @@ StateAddress GroupTable::new_group(std::string_view key, bool with_length) {
   std::byte* end = std::copy(fresh_states_.begin(), fresh_states_.end(), group);
   if (KeyLength length = KeyLength(key.size()); with_length)
     end = static_cast<std::byte*>(std::memcpy(end, &length, sizeof length)) + sizeof length;
-  key.copy(reinterpret_cast<char*>(end), key.size());
+  copy_text(reinterpret_cast<char*>(end), key);
   return group;
 }
 
@@ -148,13 +167,25 @@ StateAddress GroupTable::keyless_group() {
   return keyless_;
 }
 
+void GroupTable::for_each_run(const std::function<void(std::span<const StateAddress>)>& f) const {
+  std::array<StateAddress, slots_per_page> run;
+  for (size_t page = 0; page < used_pages_.size(); page++) {
+    if (!used_pages_[page]) continue;
+    size_t found = 0;
+    // Without a branch, which would be a guess at every slot: an empty one is overwritten by the next.
+    for (Slot slot : std::span(slots_.as<Slot>() + page * slots_per_page, std::min(slots_per_page, mask_ + 1))) {
+      run[found] = group_in(slot);
+      found += slot != 0;
+    }
+    f({run.data(), found});
+  }
+  if (keyless_) f({&keyless_, 1});
+}
+
 std::vector<StateAddress> GroupTable::groups() const {
-  std::vector<StateAddress> groups(used_ + 1);
-  // Without a branch, which would be a guess at every slot: an empty one is overwritten by the next.
-  const Slot* slot = slots_.as<Slot>();
-  for (size_t found = 0; found < used_; found += *slot++ != 0) groups[found] = group_in(*slot);
-  groups.back() = keyless_;
-  if (!keyless_) groups.pop_back();
+  std::vector<StateAddress> groups;
+  groups.reserve(used_ + 1);
+  for_each_run([&](auto run) { groups.insert(groups.end(), run.begin(), run.end()); });
   return groups;
 }
 

@@ -4,6 +4,7 @@
 // Open addressing with linear probing. Such a table lives by its cache misses, so a slot is one word, the address of a
 // group with some bits of its hash, and the key lies behind the group's states: who has compared it has them at hand.
 
+#include <functional>
 #include <source_location>
 
 #include "plan/aggregate/aggfun.hpp"
@@ -34,6 +35,8 @@ class GroupTable {
 
   /// All groups: in the order of their slots, then the keyless one. They never move.
   std::vector<StateAddress> groups() const;
+  /// The same, some at a time. It takes no memory, so it serves to clean up when there is none.
+  void for_each_run(const std::function<void(std::span<const StateAddress>)>& f) const;
   /// The groups with the keys of some groups of another table. One that is missing is made.
   std::vector<StateAddress> groups_like(const GroupTable& other, std::span<const StateAddress> groups);
 
@@ -46,10 +49,12 @@ class GroupTable {
   StateAddress allocate(size_t size);
   StateAddress new_group(std::string_view key, bool with_length);
   std::string_view key_of(StateAddress group, size_t width) const;
+  void fill_slot(size_t at, StateAddress group, uint64_t hash);
   void grow(size_t slots);
 
   std::vector<std::byte> fresh_states_;
   Buffer slots_;
+  std::vector<bool> used_pages_;  // of the slots; even reading the others would cost memory
   size_t mask_, used_ = 0;
   size_t key_width_ = 0;        // 0 where each key has its length before it
   std::vector<Buffer> chunks_;  // the groups; new ones go to the last

@@ -33,8 +33,9 @@ Accumulator::Accumulator(std::shared_ptr<const AggState> aggstate)
 Accumulator::~Accumulator() {
   auto aggregates = aggstate_->aggregates();
   if (std::ranges::none_of(aggregates, &AggregateFunction::need_deinit)) return;
-  std::vector<StateAddress> groups = table_.groups();
-  for (size_t j = 0; j < aggregates.size(); j++) aggregates[j]->deinit_state({groups, offsets_[j]});
+  table_.for_each_run([this, &aggregates](std::span<const StateAddress> groups) {
+    for (size_t j = 0; j < aggregates.size(); j++) aggregates[j]->deinit_state({groups, offsets_[j]});
+  });
 }
 
 void Accumulator::put(const ScalarExecState& input) {
