@@ -93,8 +93,8 @@ int main(int argc, char** argv) {
        .columns = {{"a", "int4"}, {"b", "int8"}, {"c", "float8"}, {"d", "numeric(12,2)"}, {"e", "varchar(20)"}},
        .shard = 1,
        .rows = rows});
-  host::Query query = host::Query().from("shop.goods").select("a").select("b").select("c").select("d").select("e");
-  auto run = [&](const host::Query& query) { return server.run(query, {}, [](const TupleTableSlot&) {}); };
+  const std::string query = "SELECT a, b, c, d, e FROM goods";
+  auto run = [&](const std::string& sql) { return server.run(sql, {}, [](const TupleTableSlot&) {}); };
 
   std::unique_ptr<MYSQL, decltype(&mysql_close)> client(mysql_init(nullptr), mysql_close);
   if (!mysql_real_connect(client.get(), node.host.c_str(), node.user.c_str(), node.password.c_str(), nullptr,
@@ -104,7 +104,7 @@ int main(int argc, char** argv) {
   bench.compare(
       time, rows, [&] { expect_all(run(query)); }, [&] { expect_all(read_bare(client.get())); });
 
-  double few = peak_memory([&] { run(host::Query(query).where("a", "<=", 100'000)); });
+  double few = peak_memory([&] { run(query + " WHERE a <= 100000"); });
   double all = peak_memory([&] { run(query); });
   std::printf("%-52s %12.1f    %12.1f    %8.2f\n", memory.data(), all, few, all / few);
 }

@@ -90,10 +90,8 @@ enum NodeTag {
   T_RemotePlanState,
   T_CustomScanState,
   T_NestLoopState,
-  T_AggState,
-  T_SortState,
+  T_OrderingState,
   T_LimitState,
-  T_UniqueState,
   NUMBER_OF_NODE_TAGS
 };
 
@@ -389,7 +387,7 @@ struct SubPlan {
   Node* testexpr;  // of ANY: reads each row's value from the parameter of `setParam`
   int plan_id;     // 1-based position in the statement's list of sub-plans
   const char* plan_name;
-  Oid firstColType;
+  Oid firstColType;  // of what it stands for
   int32 firstColTypmod;
   Oid firstColCollation;
   List* setParam;

@@ -59,14 +59,12 @@ struct PlannerInfo {
   Relids all_baserels;
   List* needed_columns;  // the server's own record of how far up each column is needed
   List* join_info_list;  // SpecialJoinInfo, of every join but the inner ones
-  List* join_rel_list;
   List* init_plans;
   Relids curOuterRels;   // relations outside the plan being made
   List* curOuterParams;  // and the parameters that carry their values
   List* upper_rels[NUMBER_OF_UPPER_RELATIONS];
   PathTarget* upper_targets[NUMBER_OF_UPPER_RELATIONS];
   List* processed_tlist;
-  List* canon_pathkeys;
   List* sort_pathkeys;    // of ORDER BY, without keys that can't make a difference
   List* query_pathkeys;   // the order worth having from scans and joins
   List* append_rel_list;  // AppendRelInfo

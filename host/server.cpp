@@ -7,6 +7,7 @@
 #include "host/base/protect.hpp"
 #include "host/base/settings.hpp"
 #include "host/catalog/entries.hpp"
+#include "host/catalog/tables.hpp"
 #include "host/executor/node_kind.hpp"
 #include "host/host.h"
 #include "host/planner/stages.hpp"
@@ -85,87 +86,80 @@ class Transaction {
 
 ParamListInfo make_parameters(const std::vector<Parameter>& parameters) {
   if (parameters.empty()) return nullptr;
-  ParamListInfo list;
-  protect([&] {
-    list = static_cast<ParamListInfo>(palloc0(sizeof(ParamListInfoData) + parameters.size() * sizeof(ParamExternData)));
-  });
+  auto list =
+      static_cast<ParamListInfo>(palloc0(sizeof(ParamListInfoData) + parameters.size() * sizeof(ParamExternData)));
   for (const Parameter& parameter : parameters) {
     Typed type = parse_type(parameter.type);
     ParamExternData& entry = list->params[list->numParams++];
     entry.ptype = type.type;
     entry.isnull = !parameter.value;
-    if (parameter.value) protect([&] { entry.value = input_value(type.type, type.typmod, parameter.value->c_str()); });
+    if (parameter.value) entry.value = input_value(type.type, type.typmod, parameter.value->c_str());
   }
   return list;
 }
 
-enum class Mode { Run, Explain, Analyze };
+/// A query in its transaction, planned and ready to run. The plan is copied out of the planner's memory, which is given
+/// back before the plan starts: whoever keeps a pointer into it is found out.
+class Statement {
+ public:
+  enum class Mode { Run, Explain, Analyze };
 
-/// The plan is copied out of the planner's memory, which is given back before the plan starts: whoever keeps a pointer
-/// into it is found out.
-std::string execute(const Server::Statement& statement, const std::vector<Parameter>& parameters, Mode mode,
-                    const std::function<void(const TupleTableSlot&)>& receive) {
-  Transaction transaction;
-  PlannedStmt* plan = nullptr;
-  protect([&] { plan = statement.plan(); });
-  CurrentMemoryContext = transaction.execution;
-  protect([&] { plan = copyObject(plan); });
-  MemoryContextReset(transaction.planning);
-  ParamListInfo list = make_parameters(parameters);
-  const char* explanation = "";
-  protect([&] {
-    PlanState* top;
-    EState* estate =
-        start_execution(plan, list, mode == Mode::Analyze, mode == Mode::Explain ? EXEC_FLAG_EXPLAIN_ONLY : 0, &top);
-    MemoryContext for_row = AllocSetContextCreate(transaction.execution, "receiver", ALLOCSET_DEFAULT_SIZES);
-    // Where a node passes on rows as they are, only the plan knows what their columns are called.
-    TupleDesc columns = ExecTypeFromTL(plan->planTree->targetlist, false);
-    for (TupleTableSlot* row; mode != Mode::Explain && !TupIsNull(row = ExecProcNode(top));) {
-      MemoryContextSwitchTo(for_row);
-      TupleTableSlot named = *row;
-      named.tts_tupleDescriptor = columns;
-      receive(named);
-      MemoryContextReset(for_row);
-      MemoryContextSwitchTo(transaction.execution);
-    }
-    if (mode != Mode::Run) explanation = explain_plan(plan, top, mode == Mode::Analyze);
-    end_execution(estate, top);
-  });
-  std::string result = explanation;
-  transaction.commit();
-  return result;
-}
-
-NameData make_name(const std::string& text) {
-  NameData name = {};
-  text.copy(NameStr(name), NAMEDATALEN - 1);
-  return name;
-}
-
-void fill_column(Form_pg_attribute attribute, const Column& column, int position) {
-  Typed type = parse_type(column.type);
-  const FormData_pg_type* row = type_row(type.type);
-  attribute->attname = make_name(column.name);
-  attribute->attnum = static_cast<AttrNumber>(position);
-  attribute->atttypid = type.type;
-  attribute->atttypmod = type.typmod;
-  attribute->attlen = row->typlen;
-  attribute->attbyval = row->typbyval;
-  attribute->attcollation = column.collation.empty() ? row->typcollation : collation_id(column.collation.c_str());
-}
-
-LocalRow* make_row(TupleDesc columns, const std::vector<Cell>& cells) {
-  LocalRow* row = static_cast<LocalRow*>(palloc(sizeof(LocalRow)));
-  row->values = static_cast<Datum*>(palloc0(columns->natts * sizeof(Datum)));
-  row->nulls = static_cast<bool*>(palloc0(columns->natts * sizeof(bool)));
-  for (int i = 0; i < columns->natts; i++) {
-    const FormData_pg_attribute* column = TupleDescAttr(columns, i);
-    const Cell& cell = cells.at(static_cast<size_t>(i));
-    row->nulls[i] = !cell;
-    if (cell) protect([&] { row->values[i] = input_value(column->atttypid, column->atttypmod, cell->c_str()); });
+  Statement(const std::string& sql, const std::vector<Parameter>& parameters, Mode mode) : mode_(mode) {
+    Query* query = analyse(sql, parameters);
+    protect([&] { plan_ = plan_query(query); });
+    CurrentMemoryContext = transaction_.execution;
+    protect([&] {
+      plan_ = copyObject(plan_);
+      MemoryContextReset(transaction_.planning);
+      // Where a node passes on rows as they are, only the plan knows what their columns are called.
+      columns_ = ExecTypeFromTL(plan_->planTree->targetlist, false);
+      for (TargetEntry* entry : each<TargetEntry>(plan_->planTree->targetlist)) columns_->natts -= entry->resjunk;
+      int flags = mode == Mode::Explain ? EXEC_FLAG_EXPLAIN_ONLY : 0;
+      estate_ = start_execution(plan_, make_parameters(parameters), mode == Mode::Analyze, flags, &top_);
+    });
   }
-  return row;
-}
+
+  const tupleDesc& columns() const { return *columns_; }
+
+  size_t deliver(const std::function<void(const TupleTableSlot&)>& receive) {
+    size_t count = 0;
+    protect([&] {
+      MemoryContext for_row = AllocSetContextCreate(transaction_.execution, "receiver", ALLOCSET_DEFAULT_SIZES);
+      for (TupleTableSlot* row; !TupIsNull(row = ExecProcNode(top_)); count++) {
+        MemoryContextSwitchTo(for_row);
+        TupleTableSlot named = *row;
+        named.tts_tupleDescriptor = columns_;
+        receive(named);
+        MemoryContextReset(for_row);
+        MemoryContextSwitchTo(transaction_.execution);
+      }
+    });
+    return count;
+  }
+
+  /// Runs the query first if it is to be measured, and finishes it.
+  std::string explain(Server::Format format) {
+    if (mode_ == Mode::Analyze) deliver([](const TupleTableSlot&) {});
+    const char* text = nullptr;
+    protect(
+        [&] { text = explain_plan(top_, format == Server::Format::Text ? EXPLAIN_FORMAT_TEXT : EXPLAIN_FORMAT_YAML); });
+    finish();
+    return text;
+  }
+
+  void finish() {
+    protect([&] { end_execution(estate_, top_); });
+    transaction_.commit();
+  }
+
+ private:
+  Transaction transaction_;
+  Mode mode_;
+  PlannedStmt* plan_ = nullptr;
+  TupleDesc columns_ = nullptr;
+  EState* estate_ = nullptr;
+  PlanState* top_ = nullptr;
+};
 
 }  // namespace
 
@@ -230,65 +224,56 @@ void Server::add_shard(unsigned shard, const NodeAddress& master) {
 }
 
 void Server::create_table(const TableDefinition& definition) {
-  size_t dot = definition.name.find('.'), natts = definition.columns.size();
-  Table* table = static_cast<Table*>(palloc0(sizeof(Table)));
-  table->rd_rel = static_cast<Form_pg_class>(palloc0(sizeof(FormData_pg_class)));
-  table->rd_rel->relname = make_name(definition.name.substr(dot + 1));
-  table->rd_rel->relnamespace = namespace_id(definition.name.substr(0, dot).c_str());
-  table->rd_rel->relkind = 'r';
-  table->rd_rel->relshardid = definition.shard;
-  table->rd_att = static_cast<TupleDesc>(palloc0(sizeof(tupleDesc) + natts * sizeof(FormData_pg_attribute)));
-  for (const Column& column : definition.columns) {
-    Form_pg_attribute attribute = TupleDescAttr(table->rd_att, table->rd_att->natts);
-    fill_column(attribute, column, ++table->rd_att->natts);
-  }
-  for (const std::vector<Cell>& row : definition.contents)
-    table->contents = lappend(table->contents, make_row(table->rd_att, row));
-  table->rows = definition.shard ? definition.rows : static_cast<double>(definition.contents.size());
-  table->rd_rel->reltuples = static_cast<float>(table->rows);
-  table->rd_rel->relpages = static_cast<int32>(table->rows * 100 / BLCKSZ) + 1;
-  add_table(table);
+  protect([&] {
+    MemoryContextSwitchTo(TopMemoryContext);
+    define_table(definition);
+  });
 }
 
-Server::Statement::Statement(const Query& query)
-    : plan([query] {
-        ::Query* analysed = analyse(query);
-        PlannedStmt* planned = nullptr;
-        protect([&] { planned = plan_query(analysed); });
-        return planned;
-      }) {}
+void Server::believe_rows(const std::string& table, double rows) {
+  protect([&] { host::believe_rows(find_table(table), rows); });
+}
 
-size_t Server::run(const Statement& statement, const std::vector<Parameter>& parameters,
-                   const std::function<void(const TupleTableSlot&)>& receive) {
-  size_t count = 0;
-  execute(statement, parameters, Mode::Run, [&](const TupleTableSlot& row) {
-    receive(row);
-    count++;
+std::string Server::partition_of(const std::string& name, const std::vector<Cell>& row) {
+  Transaction transaction;  // for its memory
+  const Table* leaf = nullptr;
+  protect([&] {
+    Table* table = find_table(name);
+    leaf = leaf_for(table, *make_row(table, row));
   });
+  return get_namespace_name(RelationGetNamespace(leaf)) + std::string(".") + RelationGetRelationName(leaf);
+}
+
+size_t Server::run(const std::string& sql, const std::vector<Parameter>& parameters,
+                   const std::function<void(const TupleTableSlot&)>& receive) {
+  Statement statement(sql, parameters, Statement::Mode::Run);
+  size_t count = statement.deliver(receive);
+  statement.finish();
   return count;
 }
 
-Rows Server::run(const Statement& statement, const std::vector<Parameter>& parameters) {
+Rows Server::run(const std::string& sql, const std::vector<Parameter>& parameters) {
+  Statement statement(sql, parameters, Statement::Mode::Run);
+  const tupleDesc& columns = statement.columns();
   Rows result;
-  run(statement, parameters, [&result](const TupleTableSlot& row) {
-    const tupleDesc* columns = row.tts_tupleDescriptor;
-    if (result.columns.empty())
-      for (int i = 0; i < columns->natts; i++) result.columns.emplace_back(NameStr(columns->attrs[i].attname));
+  for (int i = 0; i < columns.natts; i++) result.columns.emplace_back(NameStr(columns.attrs[i].attname));
+  statement.deliver([&](const TupleTableSlot& row) {
     std::vector<Cell>& cells = result.rows.emplace_back();
-    for (int i = 0; i < columns->natts; i++) {
-      const char* text = row.tts_isnull[i] ? nullptr : output_value(columns->attrs[i].atttypid, row.tts_values[i]);
+    for (int i = 0; i < columns.natts; i++) {
+      const char* text = row.tts_isnull[i] ? nullptr : output_value(columns.attrs[i].atttypid, row.tts_values[i]);
       cells.push_back(text ? Cell(text) : std::nullopt);
     }
   });
+  statement.finish();
   return result;
 }
 
-std::string Server::explain(const Statement& statement, const std::vector<Parameter>& parameters) {
-  return execute(statement, parameters, Mode::Explain, nullptr);
+std::string Server::explain(const std::string& sql, const std::vector<Parameter>& parameters, Format format) {
+  return Statement(sql, parameters, Statement::Mode::Explain).explain(format);
 }
 
-std::string Server::explain_analyze(const Statement& statement, const std::vector<Parameter>& parameters) {
-  return execute(statement, parameters, Mode::Analyze, [](const TupleTableSlot&) {});
+std::string Server::explain_analyze(const std::string& sql, const std::vector<Parameter>& parameters, Format format) {
+  return Statement(sql, parameters, Statement::Mode::Analyze).explain(format);
 }
 
 void Server::cancel() {

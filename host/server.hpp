@@ -3,16 +3,17 @@
 //
 //   host::Server server;
 //   server.create_table({.name = "shop.orders", .columns = {{"id", "int4"}, {"note", "varchar(20)"}}, .shard = 1});
-//   auto found = server.run(Query().from("shop.orders").select("note").where("id", "<", 10));
+//   auto found = server.run("SELECT note FROM orders WHERE id < $1", {{"int4", "10"}});
+//
+// A query is a SELECT: expressions with casts, typed literals and `$n`; comma, inner, left and LATERAL joins;
+// sub-selects in FROM, as values and after EXISTS and IN; GROUP BY, HAVING and aggregates with DISTINCT; ORDER BY,
+// LIMIT and OFFSET; UNION and UNION ALL.
 
-#include <concepts>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-struct PlannedStmt;
 struct TupleTableSlot;
 
 namespace host {
@@ -34,14 +35,46 @@ struct Column {
   std::string name;
   std::string type;            // like "int4", "numeric(10,2)" or "varchar(20)"
   std::string collation = {};  // empty: by bytes
+  double distinct = 0;         // how many values the planner believes it has; 0: it guesses
+};
+
+struct IndexDefinition {
+  std::string name;  // as the storage node knows it
+  std::vector<std::string> columns;
+  bool unique = false;
+  bool hash = false;  // else a tree
+};
+
+struct Partition;
+
+/// Ranges are given in ascending order. Of n hash partitions, which need an integer key, the i-th has remainder i.
+struct Partitioning {
+  enum Strategy { Range = 'r', List = 'l', Hash = 'h' };
+
+  Strategy by;
+  std::string column;
+  std::vector<Partition> partitions;  // none: the table isn't partitioned
+};
+
+/// A table of its own, with the columns and indexes of the whole.
+struct Partition {
+  std::string name;  // "schema.table"
+  unsigned shard = 0;
+  Cell from = {}, to = {};        // of a range, without its end; absent: open
+  std::vector<Cell> values = {};  // of a list
+  bool is_default = false;        // has the rows that belong to no other range or list
+  Partitioning partitioning = {};
 };
 
 struct TableDefinition {
   std::string name;  // "schema.table"
   std::vector<Column> columns;
+  std::vector<std::string> primary_key = {};
+  std::vector<IndexDefinition> indexes = {};
   unsigned shard = 0;                            // 0: lives in this server; 2147483647: on every shard
-  double rows = 1000;                            // what the planner believes of a sharded table
-  std::vector<std::vector<Cell>> contents = {};  // of a table in this server
+  double rows = 1000;                            // what the planner believes, unless there are contents
+  std::vector<std::vector<Cell>> contents = {};  // of a table, or of partitions, in this server
+  Partitioning partitioning = {};
 };
 
 struct NodeAddress {
@@ -52,69 +85,7 @@ struct NodeAddress {
 
 // ---- queries ----
 
-class Query;
-
-/// An expression, by name. Numbers and texts stand for literals, whose type follows from the other side of their
-/// operator.
-struct Term {
-  enum Kind { Column, Literal, Null, Parameter, Operator, Function, And, Or, Not, IsNull, Coalesce, Subselect };
-
-  Term(const char* literal) : kind(Literal), text(literal) {}
-  Term(int literal) : kind(Literal), text(std::to_string(literal)) {}
-  Term(Kind kind, std::string text, std::vector<Term> args = {})
-      : kind(kind), text(std::move(text)), args(std::move(args)) {}
-  /// The one value of a sub-select.
-  Term(Query subselect);
-
-  Kind kind;
-  std::string text;  // a name, or a literal's value
-  std::string type;  // of a literal that has one, and of a parameter
-  std::vector<Term> args;
-  std::shared_ptr<const Query> subselect;
-};
-
-/// A column of the query, or of one around it: "id" or "orders.id".
-Term col(std::string name);
-Term literal(std::string value, std::string type);
-Term null(std::string type);
-/// The caller's n-th parameter, from 1.
-Term param(int number, std::string type);
-Term op(Term left, std::string name, Term right);
-Term call(std::string function, Term argument);
-Term is_null(Term value);
-Term negate(Term condition);
-Term every(std::vector<Term> conditions);
-Term any(std::vector<Term> conditions);
-Term coalesce(std::vector<Term> values);
-
-/// The sources are joined in the order given; a subquery may refer to those before it.
-class Query {
- public:
-  Query& from(std::string table, std::string alias = "");
-  Query& from(Query subquery, std::string alias);
-  Query& select(std::string column);
-  Query& select(Term value, std::string name);
-  Query& where(Term condition);
-  Query& where(const char* column, std::string op, Term right) {
-    return where(col(column), std::move(op), std::move(right));
-  }
-  Query& where(Term left, std::string op, Term right) {
-    return where(host::op(std::move(left), std::move(op), std::move(right)));
-  }
-
-  struct Source {
-    std::string table, alias;
-    std::shared_ptr<const Query> subquery;
-  };
-  struct Output {
-    Term value;
-    std::string name;
-  };
-  std::vector<Source> sources;
-  std::vector<Output> outputs;
-  std::vector<Term> conditions;
-};
-
+/// The value of `$n`, which also gives it its type.
 struct Parameter {
   std::string type;
   Cell value;
@@ -128,7 +99,7 @@ struct Rows {
   std::vector<std::string> lines() const;
 };
 
-/// Ids in the catalogue, for plans and expressions made by hand; 0 for an unknown one. Aggregates are functions, and
+/// Ids in the catalogue, for expressions made by hand; 0 for an unknown one. Aggregates are functions, and
 /// one of all rows has argument 0.
 unsigned operator_id(const char* name, unsigned left_type, unsigned right_type);
 unsigned function_id(const char* name, unsigned argument_type);
@@ -147,24 +118,24 @@ class Server {
   std::string show(const std::string& name);
 
   void add_shard(unsigned shard, const NodeAddress& master);
+  /// Takes the place of an earlier table of its name.
   void create_table(const TableDefinition& table);
+  /// Changes how many rows the planner believes a table or a partition has.
+  void believe_rows(const std::string& table, double rows);
+  /// The "schema.table" that holds such a row of the table: the partition on the lowest level, or the table itself.
+  std::string partition_of(const std::string& table, const std::vector<Cell>& row);
 
-  /// What to run: a query, or a function that makes a plan by hand. It is called in the memory of the planner, which
-  /// is gone when the plan runs.
-  struct Statement {
-    Statement(const Query& query);
-    template <std::invocable Function>
-    Statement(Function plan) : plan(std::move(plan)) {}
-    std::function<PlannedStmt*()> plan;
-  };
-
-  Rows run(const Statement& statement, const std::vector<Parameter>& parameters = {});
+  Rows run(const std::string& sql, const std::vector<Parameter>& parameters = {});
   /// Shows every row to `receive` as the executor delivers it, and returns how many there were.
-  size_t run(const Statement& statement, const std::vector<Parameter>& parameters,
+  size_t run(const std::string& sql, const std::vector<Parameter>& parameters,
              const std::function<void(const TupleTableSlot&)>& receive);
-  std::string explain(const Statement& statement, const std::vector<Parameter>& parameters = {});
-  /// Runs the statement too.
-  std::string explain_analyze(const Statement& statement, const std::vector<Parameter>& parameters = {});
+
+  enum class Format { Text, Yaml };
+  std::string explain(const std::string& sql, const std::vector<Parameter>& parameters = {},
+                      Format format = Format::Text);
+  /// Runs the query too.
+  std::string explain_analyze(const std::string& sql, const std::vector<Parameter>& parameters = {},
+                              Format format = Format::Text);
   /// Ends the running statement, from any thread.
   void cancel();
 

@@ -9,10 +9,6 @@
 #include "host/server.hpp"
 #include "testing/storage_node.hpp"
 
-using host::col;
-using host::op;
-using host::Query;
-
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -44,11 +40,11 @@ void print_table(const host::Rows& result, size_t limit) {
   for (const auto& line : lines) print_line(line, widths);
 }
 
-void show(host::Server& server, const char* sql, const Query& query) {
+void show(host::Server& server, const char* sql) {
   const char *bold = isatty(1) ? "\033[1m" : "", *plain = isatty(1) ? "\033[0m" : "";
-  std::printf("\n%s%s%s\n\n%s\n", bold, sql, plain, server.explain_analyze(query).c_str());
+  std::printf("\n%s%s%s\n\n%s\n", bold, sql, plain, server.explain_analyze(sql).c_str());
   auto start = Clock::now();
-  host::Rows result = server.run(query);
+  host::Rows result = server.run(sql);
   double time = seconds_since(start);
   print_table(result, 5);
   std::printf("    %zu rows in %.3f s\n", result.rows.size(), time);
@@ -87,34 +83,11 @@ int main() try {
                        .columns = {{"id", "int4"}, {"name", "text"}},
                        .contents = {{"17", "Amara"}, {"42", "Zoë"}, {"99", "Li"}}});
 
-  show(server, "SELECT id, day, amount * 2 AS double FROM orders WHERE day < '2020-01-03' AND note = 'by train'",
-       Query()
-           .from("shop.orders")
-           .select("id")
-           .select("day")
-           .select(op(col("amount"), "*", 2), "double")
-           .where("day", "<", "2020-01-03")
-           .where("note", "=", "by train"));
-
-  show(server, "SELECT note, id, amount FROM (SELECT id, amount, note FROM orders) AS o WHERE amount > 999.9",
-       Query()
-           .from(Query().from("shop.orders").select("id").select("amount").select("note"), "o")
-           .select("note")
-           .select("id")
-           .select("amount")
-           .where("amount", ">", "999.9"));
-
+  show(server, "SELECT id, day, amount * 2 AS double FROM orders WHERE day < '2020-01-03' AND note = 'by train'");
+  show(server, "SELECT note, id, amount FROM (SELECT id, amount, note FROM orders) AS o WHERE amount > 999.9");
   show(server,
        "SELECT name, o.id, amount FROM customers,\n"
-       "  LATERAL (SELECT id, amount FROM orders WHERE customer = customers.id) AS o WHERE amount > 900",
-       Query()
-           .from("shop.customers")
-           .from(Query().from("shop.orders").select("id").select("amount").where("customer", "=", col("customers.id")),
-                 "o")
-           .select("name")
-           .select("o.id")
-           .select("amount")
-           .where("amount", ">", 900));
+       "  LATERAL (SELECT id, amount FROM orders WHERE customer = customers.id) AS o WHERE amount > 900");
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());
   return 1;

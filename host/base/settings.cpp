@@ -6,7 +6,7 @@
 #include "host/nodes.h"
 
 int work_mem;
-bool enable_seqscan;
+bool enable_seqscan, enable_partitionwise_join;
 double seq_page_cost, random_page_cost;
 double cpu_tuple_cost, cpu_index_tuple_cost, cpu_operator_cost;
 double disable_cost;
@@ -166,13 +166,21 @@ void DefineCustomStringVariable(const char* name, const char*, const char*, char
 
 namespace host {
 
+bool enable_remote_filter;
+double own_node_cost;
+
 void define_settings() {
   DefineCustomIntVariable("work_mem", nullptr, nullptr, &work_mem, 4096, 64, 2147483647, PGC_USERSET, 0, nullptr,
                           nullptr, nullptr);
-  DefineCustomBoolVariable("enable_seqscan", nullptr, nullptr, &enable_seqscan, true, PGC_USERSET, 0, nullptr, nullptr,
-                           nullptr);
-  DefineCustomBoolVariable("enable_remote_filter", nullptr, nullptr, &enable_remote_filter, true, PGC_USERSET, 0,
-                           nullptr, nullptr, nullptr);
+  struct {
+    const char* name;
+    bool *address, boot;
+  } switches[] = {{"enable_seqscan", &enable_seqscan, true},
+                  {"enable_remote_filter", &enable_remote_filter, true},
+                  {"enable_partitionwise_join", &enable_partitionwise_join, false}};
+  for (const auto& setting : switches)
+    DefineCustomBoolVariable(setting.name, nullptr, nullptr, setting.address, setting.boot, PGC_USERSET, 0, nullptr,
+                             nullptr, nullptr);
   struct {
     const char* name;
     double *address, boot;
@@ -182,7 +190,8 @@ void define_settings() {
                {"cpu_index_tuple_cost", &cpu_index_tuple_cost, 0.005},
                {"cpu_operator_cost", &cpu_operator_cost, 0.0025},
                {"disable_cost", &disable_cost, 1e10},
-               {"net_motion_penalty", &net_motion_penalty, 100}};
+               {"net_motion_penalty", &net_motion_penalty, 100},
+               {"own_node_cost", &own_node_cost, 1}};
   for (const auto& cost : costs)
     DefineCustomRealVariable(cost.name, nullptr, nullptr, cost.address, cost.boot, 0, DBL_MAX, PGC_USERSET, 0, nullptr,
                              nullptr, nullptr);

@@ -1,5 +1,7 @@
 #include "host/catalog/entries.hpp"
 
+#include <cstdio>
+
 namespace {
 
 constexpr int32 no_typmod = -1;
@@ -25,6 +27,22 @@ const FormData_pg_type types[] = {
     {NUMERICOID, {"numeric"}, -1, false, no_typmod, InvalidOid},
     {INTERNALOID, {"internal"}, 8, true, no_typmod, InvalidOid},
 };
+
+/// How types are written for people, where that isn't their name.
+constexpr struct {
+  Oid type;
+  const char* name;
+} long_names[] = {{BOOLOID, "boolean"},
+                  {INT2OID, "smallint"},
+                  {INT4OID, "integer"},
+                  {INT8OID, "bigint"},
+                  {FLOAT4OID, "real"},
+                  {FLOAT8OID, "double precision"},
+                  {BPCHAROID, "character"},
+                  {VARCHAROID, "character varying"},
+                  {TIMEOID, "time without time zone"},
+                  {TIMESTAMPOID, "timestamp without time zone"},
+                  {TIMESTAMPTZOID, "timestamp with time zone"}};
 
 /// Names with ids in the order in which they were first asked for.
 struct Names {
@@ -54,24 +72,7 @@ struct Names {
 Names collations = {host::default_collation, NIL};
 Names namespaces = {2200, NIL};
 
-constexpr Oid first_table = 30001;
-List* tables;  // host::Table
-
-int rows_out, relations_open;
-
-void quote(StringInfo out, const char* part) {
-  if (out->len) appendStringInfoChar(out, '.');
-  appendStringInfoChar(out, '`');
-  for (; *part; part++) {
-    if (*part == '`') appendStringInfoChar(out, '`');
-    appendStringInfoChar(out, *part);
-  }
-  appendStringInfoChar(out, '`');
-}
-
 }  // namespace
-
-// ---- rows ----
 
 HeapTuple SearchSysCache1(SysCacheIdentifier cache, Datum key) {
   Oid id = DatumGetObjectId(key);
@@ -85,13 +86,13 @@ HeapTuple SearchSysCache1(SysCacheIdentifier cache, Datum key) {
   if (!row) return nullptr;
   HeapTuple tuple = static_cast<HeapTuple>(palloc(sizeof(HeapTupleData)));
   tuple->row = row;
-  rows_out++;
+  host::catalogue_entries_out++;
   return tuple;
 }
 
 void ReleaseSysCache(HeapTuple tuple) {
   pfree(tuple);
-  rows_out--;
+  host::catalogue_entries_out--;
 }
 
 void get_typlenbyval(Oid type, int16* length, bool* byval) {
@@ -111,29 +112,11 @@ char* get_namespace_name(Oid schema) {
   return name ? pstrdup(name) : nullptr;
 }
 
-// ---- relations ----
-
-char* get_rel_name(Oid relation) {
-  const host::Table* table = host::table(relation);
-  return table ? pstrdup(RelationGetRelationName(table)) : nullptr;
-}
-
-Relation relation_open(Oid relation) {
-  host::Table* table = host::table(relation);
-  if (!table) elog(ERROR, "could not open relation with OID %u", relation);
-  relations_open++;
-  return table;
-}
-
-void relation_close(Relation) { relations_open--; }
-
-char* make_qualified_name(Oid schema, const char* relation, const char* column) {
-  StringInfoData out;
-  initStringInfo(&out);
-  if (const char* name = namespaces.name(schema)) quote(&out, name);
-  if (relation) quote(&out, relation);
-  if (column) quote(&out, column);
-  return out.data;
+char* format_operator(Oid operator_oid) {
+  const host::OperatorRow* row = host::operator_row(operator_oid);
+  if (!row) return psprintf("%u", operator_oid);
+  return psprintf("%s(%s,%s)", NameStr(row->oprname), host::long_type_name(row->oprleft),
+                  host::long_type_name(row->oprright));
 }
 
 namespace host {
@@ -144,44 +127,35 @@ const FormData_pg_type* type_row(Oid id) {
   return nullptr;
 }
 
-const FormData_pg_type* find_type(const char* name) {
+const char* long_type_name(Oid id) {
+  for (const auto& entry : long_names)
+    if (entry.type == id) return entry.name;
+  return NameStr(type_row(id)->typname);
+}
+
+Typed parse_type(std::string_view text) {
+  std::string_view name = text.substr(0, text.find('('));
+  char* whole = pnstrdup(text.data(), text.size());
+  int first = 0, second = 0;
+  bool modified = sscanf(whole + name.size(), "(%d,%d)", &first, &second) > 0;
   for (const FormData_pg_type& row : types)
-    if (!strcmp(NameStr(row.typname), name)) return &row;
-  return nullptr;
+    if (name == NameStr(row.typname) || name == long_type_name(row.oid))
+      return {row.oid, modified ? (row.oid == NUMERICOID ? first << 16 | second : first) + VARHDRSZ : no_typmod};
+  ereport(ERROR, (errcode(ERRCODE_UNDEFINED_OBJECT), errmsg("type \"%s\" does not exist", whole)));
 }
 
 Oid collation_id(const char* name) { return collations.id(name); }
 
+const char* collation_name(Oid id) { return collations.name(id); }
+
 Oid namespace_id(const char* name) { return namespaces.id(name); }
 
-Table* find_table(const char* schema, const char* name) {
-  Oid wanted = namespaces.id(schema);
-  ListCell* cell;
-  foreach (cell, tables) {
-    Table* table = static_cast<Table*>(lfirst(cell));
-    if (table->rd_rel->relnamespace == wanted && !strcmp(RelationGetRelationName(table), name)) return table;
-  }
-  return nullptr;
-}
-
-Table* table(Oid id) {
-  bool known = id >= first_table && id - first_table < static_cast<Oid>(list_length(tables));
-  return known ? static_cast<Table*>(list_nth(tables, static_cast<int>(id - first_table))) : nullptr;
-}
-
-Oid add_table(Table* table) {
-  table->rd_id = first_table + list_length(tables);
-  MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);
-  tables = lappend(tables, table);
-  MemoryContextSwitchTo(old_context);
-  return table->rd_id;
-}
+int catalogue_entries_out;
 
 void check_released(bool report) {
-  int rows = rows_out, relations = relations_open;
-  rows_out = relations_open = 0;
-  if (report && (rows || relations))
-    elog(WARNING, "a query has left %d catalogue rows and %d relations unreleased", rows, relations);
+  int count = catalogue_entries_out;
+  catalogue_entries_out = 0;
+  if (report && count) elog(WARNING, "a query has left %d catalogue rows and relations unreleased", count);
 }
 
 }  // namespace host

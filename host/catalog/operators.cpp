@@ -23,61 +23,12 @@ struct Group {
   Evaluate evaluate;
 };
 
-Timestamp timestamp(Oid type, Datum value) {
-  return type == DATEOID ? date_to_timestamp(DatumGetInt32(value)) : DatumGetInt64(value);
-}
-
-int compare_floats(double a, double b) {  // not-a-number equals itself and is above all else
-  if (std::isnan(a) || std::isnan(b)) return std::isnan(a) - std::isnan(b);
-  return compare(a, b);
-}
-
-int compare_texts(Oid type, Datum left, Datum right, Oid collation) {
-  if (collation != default_collation)
-    ereport(ERROR,
-            (errcode(ERRCODE_FEATURE_NOT_SUPPORTED), errmsg("this server doesn't compare texts under collation \"%s\"",
-                                                            collation ? get_collation_name(collation) : "")));
-  auto view = [type](Datum value) {
-    std::string_view text(VARDATA(value), VARSIZE_ANY_EXHDR(value));
-    while (type == BPCHAROID && text.ends_with(' ')) text.remove_suffix(1);
-    return text;
-  };
-  return compare(view(left).compare(view(right)), 0);
-}
-
-int compare_values(const OperatorRow& op, Datum left, Datum right, Oid collation) {
-  switch (op.oprleft) {
-    case BOOLOID:
-      return compare(DatumGetBool(left), DatumGetBool(right));
-    case INT2OID:
-    case INT4OID:
-    case INT8OID:
-      return compare(integer(op.oprleft, left), integer(op.oprright, right));
-    case FLOAT4OID:
-    case FLOAT8OID:
-      return compare_floats(real(op.oprleft, left), real(op.oprright, right));
-    case NUMERICOID:
-      return compare_numeric(DatumGetNumeric(left), DatumGetNumeric(right));
-    case INTERVALOID:
-      return compare_intervals(DatumGetIntervalP(left), DatumGetIntervalP(right));
-    case TEXTOID:
-    case BPCHAROID:
-      return compare_texts(op.oprleft, left, right, collation);
-    default:
-      return compare(timestamp(op.oprleft, left), timestamp(op.oprright, right));
-  }
-}
-
 Datum comparison(const OperatorRow& op, Datum left, Datum right, Oid collation) {
-  int order = compare_values(op, left, right, collation);
+  int order = compare_values(op.oprleft, left, op.oprright, right, collation);
   std::string_view name = NameStr(op.oprname);
   if (name == "<>") return BoolGetDatum(order != 0);
   return BoolGetDatum((order < 0 && name[0] == '<') || (order > 0 && name[0] == '>') ||
                       (order == 0 && name.ends_with('=')));
-}
-
-[[noreturn]] void division_by_zero() {
-  ereport(ERROR, (errcode(ERRCODE_DIVISION_BY_ZERO), errmsg("division by zero")));
 }
 
 template <typename Number>
@@ -103,6 +54,7 @@ Datum float_arithmetic(const OperatorRow& op, Datum left, Datum right, Oid) {
 Datum numeric_arithmetic(const OperatorRow& op, Datum left, Datum right, Oid) {
   Numeric a = DatumGetNumeric(left), b = DatumGetNumeric(right);
   char name = NameStr(op.oprname)[0];
+  if (name == '/' || name == '%') return NumericGetDatum(name == '/' ? divide_numeric(a, b) : numeric_remainder(a, b));
   return NumericGetDatum(name == '*' ? multiply_numeric(a, b) : add_numeric(a, b, name == '-'));
 }
 
@@ -118,7 +70,27 @@ Datum days_between(const OperatorRow&, Datum left, Datum right, Oid) {
 
 Datum move_timestamp(const OperatorRow& op, Datum left, Datum right, Oid) {
   return Int64GetDatum(
-      add_interval(timestamp(op.oprleft, left), DatumGetIntervalP(right), NameStr(op.oprname)[0] == '-' ? -1 : 1));
+      add_interval(microseconds(op.oprleft, left), DatumGetIntervalP(right), NameStr(op.oprname)[0] == '-' ? -1 : 1));
+}
+
+Datum date_at_time(const OperatorRow& op, Datum left, Datum right, Oid) {
+  return Int64GetDatum(microseconds(op.oprleft, left) + microseconds(op.oprright, right));
+}
+
+/// Round the clock; days and months make no difference.
+Datum move_time(const OperatorRow& op, Datum left, Datum right, Oid) {
+  int64 time =
+      compute(NameStr(op.oprname)[0], DatumGetInt64(left), DatumGetIntervalP(right)->time % microseconds_per_day);
+  return Int64GetDatum((time + microseconds_per_day) % microseconds_per_day);
+}
+
+Datum time_between(const OperatorRow& op, Datum left, Datum right, Oid) {
+  int64 time;
+  if (__builtin_sub_overflow(DatumGetInt64(left), DatumGetInt64(right), &time)) out_of_range(INTERVALOID);
+  auto days = static_cast<int32>(op.oprleft == TIMEOID ? 0 : time / microseconds_per_day);
+  auto result = static_cast<Interval*>(palloc(sizeof(Interval)));
+  *result = {time - days * microseconds_per_day, days, 0};
+  return IntervalPGetDatum(result);
 }
 
 Datum concatenate(const OperatorRow&, Datum left, Datum right, Oid) {
@@ -143,21 +115,21 @@ const Group groups[] = {
     {comparisons, {TIMESTAMPTZOID}, {TIMESTAMPTZOID}, BOOLOID, comparison},
     {comparisons, {TIMEOID}, {TIMEOID}, BOOLOID, comparison},
     {comparisons, {INTERVALOID}, {INTERVALOID}, BOOLOID, comparison},
+    {comparisons, {BYTEAOID}, {BYTEAOID}, BOOLOID, comparison},
     {comparisons, {BOOLOID}, {BOOLOID}, BOOLOID, comparison},
     {{"+", "-", "*", "/", "%"}, integers, integers, 0, integer_arithmetic},
     {{"+", "-", "*", "/"}, floats, floats, 0, float_arithmetic},
-    {{"+", "-", "*"}, {NUMERICOID}, {NUMERICOID}, NUMERICOID, numeric_arithmetic},
-    {{"/", "%"}, {NUMERICOID}, {NUMERICOID}, NUMERICOID, nullptr},
+    {{"+", "-", "*", "/", "%"}, {NUMERICOID}, {NUMERICOID}, NUMERICOID, numeric_arithmetic},
     {{"+", "-"}, {DATEOID}, {INT4OID}, DATEOID, move_date},
     {{"-"}, {DATEOID}, {DATEOID}, INT4OID, days_between},
     {{"+", "-"}, {DATEOID, TIMESTAMPOID}, {INTERVALOID}, TIMESTAMPOID, move_timestamp},
     {{"+", "-"}, {TIMESTAMPTZOID}, {INTERVALOID}, TIMESTAMPTZOID, move_timestamp},
-    {{"+"}, {DATEOID}, {TIMEOID}, TIMESTAMPOID, nullptr},
-    {{"+"}, {TIMEOID}, {DATEOID}, TIMESTAMPOID, nullptr},
-    {{"+", "-"}, {TIMEOID}, {INTERVALOID}, TIMEOID, nullptr},
-    {{"-"}, {TIMEOID}, {TIMEOID}, INTERVALOID, nullptr},
-    {{"-"}, {TIMESTAMPOID}, {TIMESTAMPOID}, INTERVALOID, nullptr},
-    {{"-"}, {TIMESTAMPTZOID}, {TIMESTAMPTZOID}, INTERVALOID, nullptr},
+    {{"+"}, {DATEOID}, {TIMEOID}, TIMESTAMPOID, date_at_time},
+    {{"+"}, {TIMEOID}, {DATEOID}, TIMESTAMPOID, date_at_time},
+    {{"+", "-"}, {TIMEOID}, {INTERVALOID}, TIMEOID, move_time},
+    {{"-"}, {TIMEOID}, {TIMEOID}, INTERVALOID, time_between},
+    {{"-"}, {TIMESTAMPOID}, {TIMESTAMPOID}, INTERVALOID, time_between},
+    {{"-"}, {TIMESTAMPTZOID}, {TIMESTAMPTZOID}, INTERVALOID, time_between},
     {{"||"}, {TEXTOID}, {TEXTOID}, TEXTOID, concatenate},
     {{"||"}, {BYTEAOID}, {BYTEAOID}, BYTEAOID, concatenate},
 };

@@ -1,6 +1,8 @@
-// The rows of several nodes, one node after the other.
+// The rows of several nodes, one node after the other. Partitions are left out only at the start: the records for
+// doing so at every rescan are kept for extensions, and this node stays what those are checked against.
 
 #include "host/executor/node_kind.hpp"
+#include "host/executor/pruning.hpp"
 
 namespace host {
 namespace {
@@ -10,12 +12,13 @@ AppendState* append(PlanState* node) { return reinterpret_cast<AppendState*>(nod
 PlanState* init(Plan* plan, EState* estate, int eflags) {
   AppendState* state = makeNode(AppendState);
   init_plan_state(&state->ps, plan, estate);
-  List* plans = reinterpret_cast<Append*>(plan)->appendplans;
-  state->appendplans = static_cast<PlanState**>(palloc(list_length(plans) * sizeof(PlanState*)));
-  ListCell* cell;
-  foreach (cell, plans) {
-    state->appendplans[state->as_nplans++] = ExecInitNode(lfirst_node(Plan, cell), estate, eflags);
-  }
+  List* plans = as<Append>(plan)->appendplans;
+  Bitmapset* started = initial_subplans(as<Append>(plan), state->ps.ps_ExprContext);
+  if (bms_is_empty(started)) started = bms_make_singleton(0);
+  state->appendplans = allocate<PlanState*>(list_length(plans));
+  for (int child : members(started))
+    state->appendplans[state->as_nplans++] = ExecInitNode(list_nth_node(Plan, plans, child), estate, eflags);
+  state->as_prune_state = make_prune_state(as<Append>(plan), started);
   return &state->ps;
 }
 

@@ -1,140 +1,33 @@
 // EXPLAIN.
 
 #include "host/catalog/entries.hpp"
+#include "host/executor/expression_text.hpp"
 #include "host/executor/node_kind.hpp"
-#include "host/types/values.hpp"
-
-namespace {
-
-void property(const char* label, ExplainState* es) {
-  appendStringInfoSpaces(es->str, es->indent * 2);
-  appendStringInfo(es->str, "%s: ", label);
-}
-
-}  // namespace
+#include "host/nodes/own_plans.hpp"
 
 void ExplainPropertyText(const char* label, const char* value, ExplainState* es) {
-  property(label, es);
-  appendStringInfo(es->str, "%s\n", value);
+  appendStringInfoSpaces(es->str, es->indent * 2);
+  appendStringInfo(es->str, "%s: %s\n", label, value);
+}
+
+void ExplainPropertyBool(const char* label, bool value, ExplainState* es) {
+  ExplainPropertyText(label, value ? "true" : "false", es);
 }
 
 void ExplainPropertyInteger(const char* label, const char* unit, int64 value, ExplainState* es) {
-  property(label, es);
-  appendStringInfo(es->str, "%ld%s%s\n", value, unit ? " " : "", unit ? unit : "");
+  ExplainPropertyText(label, psprintf("%ld%s%s", value, unit ? " " : "", unit ? unit : ""), es);
 }
 
 void ExplainPropertyFloat(const char* label, const char* unit, double value, int digits, ExplainState* es) {
-  property(label, es);
-  appendStringInfo(es->str, "%.*f%s%s\n", digits, value, unit ? " " : "", unit ? unit : "");
+  ExplainPropertyText(label, psprintf("%.*f%s%s", digits, value, unit ? " " : "", unit ? unit : ""), es);
 }
 
 namespace host {
 namespace {
 
-// ---- expressions as a person would write them ----
-
-struct Names {
-  List* rtable;
-  const Plan* plan;  // where references to other plans' rows are looked up
-};
-
-void append_expression(StringInfo out, const Node* expr, const Names& names);
-
-const char* column_name(const RangeTblEntry* entry, int column) {
-  if (entry->rtekind == RTE_RELATION) {
-    TupleDesc columns = table(entry->relid)->rd_att;
-    return column <= columns->natts ? NameStr(TupleDescAttr(columns, column - 1)->attname) : nullptr;
-  }
-  List* columns = entry->subquery->targetList;
-  return column <= list_length(columns) ? static_cast<TargetEntry*>(list_nth(columns, column - 1))->resname : nullptr;
-}
-
-/// The column that it once was, or what the row below has in that place.
-void append_var(StringInfo out, const Var* var, const Names& names) {
-  bool moved = IS_SPECIAL_VARNO(var->varno);
-  Index relation = moved ? var->varnoold : var->varno;
-  if (!IS_SPECIAL_VARNO(relation)) {
-    const char* name =
-        column_name(rt_fetch(static_cast<int>(relation), names.rtable), moved ? var->varoattno : var->varattno);
-    return appendStringInfoString(out, name ? name : "?column?");
-  }
-  const Plan* below = var->varno == OUTER_VAR   ? names.plan->lefttree
-                      : var->varno == INNER_VAR ? names.plan->righttree
-                                                : names.plan;
-  List* row =
-      var->varno == INDEX_VAR ? reinterpret_cast<const CustomScan*>(below)->custom_scan_tlist : below->targetlist;
-  const Expr* expr = static_cast<TargetEntry*>(list_nth(row, var->varattno - 1))->expr;
-  append_expression(out, reinterpret_cast<const Node*>(expr), {names.rtable, below});
-}
-
-void append_list(StringInfo out, List* expressions, const char* separator, const Names& names) {
-  ListCell* cell;
-  foreach (cell, expressions) {
-    if (cell != list_head(expressions)) appendStringInfoString(out, separator);
-    append_expression(out, static_cast<Node*>(lfirst(cell)), names);
-  }
-}
-
-void append_expression(StringInfo out, const Node* expr, const Names& names) {
-  switch (expr->type) {
-    case T_Var:
-      return append_var(out, reinterpret_cast<const Var*>(expr), names);
-    case T_Const: {
-      const Const* constant = reinterpret_cast<const Const*>(expr);
-      if (constant->constisnull) return appendStringInfoString(out, "NULL");
-      bool quoted = !constant->constbyval || constant->consttype == DATEOID;
-      const char* value = output_value(constant->consttype, constant->constvalue);
-      return appendStringInfo(out, quoted ? "'%s'" : "%s", value);
-    }
-    case T_Param:
-      return appendStringInfo(out, "$%d", reinterpret_cast<const Param*>(expr)->paramid);
-    case T_OpExpr: {
-      const OpExpr* op = reinterpret_cast<const OpExpr*>(expr);
-      appendStringInfoChar(out, '(');
-      append_list(out, op->args, psprintf(" %s ", NameStr(operator_row(op->opno)->oprname)), names);
-      return appendStringInfoChar(out, ')');
-    }
-    case T_FuncExpr: {
-      const FuncExpr* function = reinterpret_cast<const FuncExpr*>(expr);
-      appendStringInfo(out, "%s(", NameStr(function_row(function->funcid)->proname));
-      append_list(out, function->args, ", ", names);
-      return appendStringInfoChar(out, ')');
-    }
-    case T_BoolExpr: {
-      const BoolExpr* boolean = reinterpret_cast<const BoolExpr*>(expr);
-      appendStringInfoString(out, boolean->boolop == NOT_EXPR ? "(NOT " : "(");
-      append_list(out, boolean->args, boolean->boolop == AND_EXPR ? " AND " : " OR ", names);
-      return appendStringInfoChar(out, ')');
-    }
-    case T_RelabelType:
-      return append_expression(out, reinterpret_cast<const Node*>(reinterpret_cast<const RelabelType*>(expr)->arg),
-                               names);
-    case T_CoalesceExpr:
-      appendStringInfoString(out, "COALESCE(");
-      append_list(out, reinterpret_cast<const CoalesceExpr*>(expr)->args, ", ", names);
-      return appendStringInfoChar(out, ')');
-    case T_NullTest: {
-      const NullTest* test = reinterpret_cast<const NullTest*>(expr);
-      appendStringInfoChar(out, '(');
-      append_expression(out, reinterpret_cast<const Node*>(test->arg), names);
-      return appendStringInfoString(out, test->nulltesttype == IS_NULL ? " IS NULL)" : " IS NOT NULL)");
-    }
-    default:
-      return appendStringInfoChar(out, '?');
-  }
-}
-
-void explain_clauses(const char* label, List* clauses, const Plan* plan, ExplainState* es) {
-  if (!clauses) return;
-  StringInfoData out;
-  initStringInfo(&out);
-  append_list(&out, clauses, " AND ", {es->rtable, plan});
-  ExplainPropertyText(label, out.data, es);
-}
-
-// ---- plan nodes ----
-
 void explain_node(PlanState* node, const char* relationship, ExplainState* es);
+
+// ---- the head of a node ----
 
 const char* node_name(const Plan* plan) {
   switch (plan->type) {
@@ -142,8 +35,21 @@ const char* node_name(const Plan* plan) {
       return "Result";
     case T_Append:
       return "Append";
-    case T_NestLoop:
-      return "Nested Loop";
+    case T_NestLoop: {
+      JoinType type = as<Join>(plan)->jointype;
+      return type == JOIN_INNER ? "Nested Loop"
+                                : psprintf("Nested Loop %s Join", type == JOIN_LEFT   ? "Left"
+                                                                  : type == JOIN_SEMI ? "Semi"
+                                                                                      : "Anti");
+    }
+    case T_Agg:
+      return "Aggregate";
+    case T_Sort:
+      return "Sort";
+    case T_Unique:
+      return "Unique";
+    case T_Limit:
+      return "Limit";
     case T_SeqScan:
       return "Seq Scan";
     case T_SubqueryScan:
@@ -151,25 +57,26 @@ const char* node_name(const Plan* plan) {
     case T_RemotePlan:
       return "Remote Scan";
     case T_CustomScan:
-      return psprintf("Custom Scan (%s)", reinterpret_cast<const CustomScan*>(plan)->methods->CustomName);
+      return psprintf("Custom Scan (%s)", as<CustomScan>(plan)->methods->CustomName);
     default:
       return "???";
   }
 }
 
-Index scanned_relation(const Plan* plan) {
+/// Or null.
+const char* scanned_relation(const Plan* plan, const ExplainState* es) {
   bool scan = IsA(plan, SeqScan) || IsA(plan, SubqueryScan) || IsA(plan, RemotePlan) || IsA(plan, CustomScan);
-  return scan ? reinterpret_cast<const Scan*>(plan)->scanrelid : 0;
+  return scan && as<Scan>(plan)->scanrelid ? rt_fetch(static_cast<int>(as<Scan>(plan)->scanrelid), es->rtable)->eref
+                                           : nullptr;
 }
 
-void explain_header(const PlanState* node, ExplainState* es) {
+void write_text_head(const PlanState* node, int depth, ExplainState* es) {
   const Plan* plan = node->plan;
+  if (depth) appendStringInfo(es->str, "%*s->  ", depth * 2, "");
   appendStringInfoString(es->str, node_name(plan));
-  if (Index relation = scanned_relation(plan))
-    appendStringInfo(es->str, " on %s", rt_fetch(static_cast<int>(relation), es->rtable)->eref);
-  if (es->costs)
-    appendStringInfo(es->str, "  (cost=%.2f..%.2f rows=%.0f width=%d)", plan->startup_cost, plan->total_cost,
-                     plan->plan_rows, plan->plan_width);
+  if (const char* relation = scanned_relation(plan, es)) appendStringInfo(es->str, " on %s", relation);
+  appendStringInfo(es->str, "  (cost=%.2f..%.2f rows=%.0f width=%d)", plan->startup_cost, plan->total_cost,
+                   plan->plan_rows, plan->plan_width);
   if (es->analyze) {
     const Instrumentation* measured = node->instrument;
     double loops = measured->nloops;
@@ -182,82 +89,120 @@ void explain_header(const PlanState* node, ExplainState* es) {
   appendStringInfoChar(es->str, '\n');
 }
 
-void explain_details(PlanState* node, ExplainState* es) {
+void write_yaml_head(const PlanState* node, int depth, ExplainState* es) {
+  appendStringInfo(es->str, "%*s- Node Type: %s\n", depth * 2, "", node_name(node->plan));
+  if (const char* relation = scanned_relation(node->plan, es)) ExplainPropertyText("Relation Name", relation, es);
+  ExplainPropertyFloat("Total Cost", nullptr, node->plan->total_cost, 2, es);
+  ExplainPropertyFloat("Plan Rows", nullptr, node->plan->plan_rows, 0, es);
+  if (!es->analyze) return;
+  ExplainPropertyFloat("Actual Rows In All", nullptr, node->instrument->ntuples, 0, es);
+  ExplainPropertyFloat("Actual Loops", nullptr, node->instrument->nloops, 0, es);
+}
+
+// ---- what a node does ----
+
+void explain_clauses(const char* label, const void* clauses, const Plan* plan, ExplainState* es) {
+  if (clauses)
+    ExplainPropertyText(label, expression_text(as<List>(clauses), " AND ", {es->rtable, plan, IsA(plan, NestLoop)}),
+                        es);
+}
+
+void explain_keys(const char* label, const Plan* plan, ExplainState* es) {
+  const Plan* input = plan->lefttree;
+  StringInfo text = makeStringInfo();
+  for (SortGroupClause* key : each<SortGroupClause>(as<OrderingPlan>(plan)->keys)) {
+    List* column = list_make1(list_nth(input->targetlist, static_cast<int>(key->tleSortGroupRef) - 1));
+    bool descending = order_strategy(key->sortop) == BTGreaterStrategyNumber;
+    const char* nulls = key->nulls_first == descending ? "" : key->nulls_first ? " NULLS FIRST" : " NULLS LAST";
+    appendStringInfo(text, "%s%s%s%s", text->len ? ", " : "", expression_text(column, "", {es->rtable, input, false}),
+                     descending ? " DESC" : "", nulls);
+  }
+  if (text->len) ExplainPropertyText(label, text->data, es);
+}
+
+void explain_details(const PlanState* node, ExplainState* es) {
   const Plan* plan = node->plan;
-  if (IsA(plan, Result))
-    explain_clauses("One-Time Filter", reinterpret_cast<List*>(reinterpret_cast<const Result*>(plan)->resconstantqual),
-                    plan, es);
-  if (IsA(plan, RemotePlan)) ExplainPropertyText("SQL", reinterpret_cast<const RemotePlan*>(plan)->prepared_sql, es);
-  if (IsA(plan, NestLoop))
-    explain_clauses("Join Filter", reinterpret_cast<const NestLoop*>(plan)->join.joinqual, plan, es);
+  if (auto result = if_is(Result, plan)) explain_clauses("One-Time Filter", result->resconstantqual, plan, es);
+  if (auto remote = if_is(RemotePlan, plan)) ExplainPropertyText("SQL", remote->prepared_sql, es);
+  if (auto loop = if_is(NestLoop, plan)) explain_clauses("Join Filter", loop->join.joinqual, plan, es);
+  if (IsA(plan, Sort)) explain_keys("Sort Key", plan, es);
+  if (IsA(plan, Agg)) explain_keys("Group Key", plan, es);
+  if (auto append = if_is(Append, plan))
+    if (int removed = list_length(append->appendplans) - as<AppendState>(node)->as_nplans)
+      ExplainPropertyInteger("Subplans Removed", nullptr, removed, es);
   explain_clauses("Filter", plan->qual, plan, es);
 }
 
-void explain_children(PlanState* node, ExplainState* es) {
-  ListCell* cell;
-  foreach (cell, node->initPlan) {
-    const SubPlanState* init = lfirst_node(SubPlanState, cell);
-    explain_node(init->planstate, init->subplan->plan_name, es);
-  }
-  if (node->lefttree) explain_node(node->lefttree, nullptr, es);
-  if (node->righttree) explain_node(node->righttree, nullptr, es);
-  switch (node->type) {
-    case T_AppendState:
-      for (int i = 0; i < reinterpret_cast<AppendState*>(node)->as_nplans; i++)
-        explain_node(reinterpret_cast<AppendState*>(node)->appendplans[i], nullptr, es);
-      break;
-    case T_SubqueryScanState:
-      explain_node(reinterpret_cast<SubqueryScanState*>(node)->subplan, nullptr, es);
-      break;
-    case T_CustomScanState:
-      foreach (cell, reinterpret_cast<CustomScanState*>(node)->custom_ps) {
-        explain_node(lfirst_node(PlanState, cell), nullptr, es);
-      }
-      break;
-    default:
-      break;
-  }
+// ---- the tree ----
+
+List* children_of(const PlanState* node) {
+  List* children = NIL;
+  for (PlanState* child : {node->lefttree, node->righttree})
+    if (child) children = lappend(children, child);
+  if (auto append = if_is(AppendState, node))
+    for (int i = 0; i < append->as_nplans; i++) children = lappend(children, append->appendplans[i]);
+  if (auto scan = if_is(SubqueryScanState, node)) children = lappend(children, scan->subplan);
+  if (auto custom = if_is(CustomScanState, node)) children = joined(children, custom->custom_ps);
+  return children;
+}
+
+/// The sub-plans that the node runs for its rows, each once.
+List* subplans_of(const Plan* plan) {
+  List *exprs = list_make2(plan->targetlist, plan->qual), *found = NIL;
+  if (auto loop = if_is(NestLoop, plan)) exprs = lappend(exprs, loop->join.joinqual);
+  if (auto result = if_is(Result, plan)) exprs = lappend(exprs, result->resconstantqual);
+  walk(exprs, [&found](Node* node) {
+    if (IsA(node, SubPlan) && !list_member(found, node)) found = lappend(found, node);
+    return true;
+  });
+  return found;
+}
+
+void explain_children(const PlanState* node, ExplainState* es) {
+  List *subplans = joined(node->plan->initPlan, subplans_of(node->plan)), *children = children_of(node);
+  if (es->format == EXPLAIN_FORMAT_YAML && (subplans || children))
+    appendStringInfo(es->str, "%*sPlans:\n", es->indent * 2, "");
+  for (SubPlan* subplan : each<SubPlan>(subplans))
+    explain_node(list_nth_node(PlanState, node->state->es_subplanstates, subplan->plan_id - 1), subplan->plan_name, es);
+  for (PlanState* child : each<PlanState>(children)) explain_node(child, nullptr, es);
+}
+
+/// What an extension has to say about its node.
+const char* ask_extension(PlanState* node, ExplainState es) {
+  CustomScanState* custom = if_is(CustomScanState, node);
+  if (!custom || !custom->methods->ExplainCustomScan) return "";
+  es.str = makeStringInfo();
+  custom->methods->ExplainCustomScan(custom, NIL, &es);
+  return es.str->data;
 }
 
 /// An extension's node goes first, before its own counters and all below it are read: asked to explain itself, it may
 /// fill them in. What it writes is put after them.
 void explain_node(PlanState* node, const char* relationship, ExplainState* es) {
   if (node->instrument) end_measured_loop(node->instrument);
+  bool text = es->format == EXPLAIN_FORMAT_TEXT;
   int indent = es->indent;
-  if (relationship) {
-    appendStringInfoSpaces(es->str, indent * 2);
-    appendStringInfo(es->str, "%s\n", relationship);
-    es->indent++;
-  }
-  StringInfo whole = es->str;
-  StringInfo own = makeStringInfo();
+  if (relationship && text) appendStringInfo(es->str, "%*s%s\n", es->indent++ * 2, "", relationship);
   int depth = es->indent;
-  es->indent += es->indent ? 3 : 1;
-  if (node->type == T_CustomScanState) {
-    CustomScanState* custom = reinterpret_cast<CustomScanState*>(node);
-    es->str = own;
-    if (custom->methods->ExplainCustomScan) custom->methods->ExplainCustomScan(custom, NIL, es);
-    es->str = whole;
-  }
-  if (depth) {
-    appendStringInfoSpaces(whole, depth * 2);
-    appendStringInfoString(whole, "->  ");
-  }
-  explain_header(node, es);
+  es->indent += text && depth ? 3 : 1;
+  const char* extension = ask_extension(node, *es);
+  (text ? write_text_head : write_yaml_head)(node, depth, es);
+  if (relationship && !text) ExplainPropertyText("Subplan Name", relationship, es);
   explain_details(node, es);
-  appendBinaryStringInfo(whole, own->data, own->len);
+  appendStringInfoString(es->str, extension);
   explain_children(node, es);
   es->indent = indent;
 }
 
 }  // namespace
 
-char* explain_plan(PlannedStmt* statement, PlanState* top, bool analyze) {
+char* explain_plan(PlanState* top, ExplainFormat format) {
   ExplainState es = {};
   es.str = makeStringInfo();
-  es.analyze = es.timing = analyze;
+  es.analyze = es.timing = top->state->es_instrument;
   es.costs = true;
-  es.rtable = statement->rtable;
+  es.format = format;
+  es.rtable = top->state->es_range_table;
   explain_node(top, nullptr, &es);
   return es.str->data;
 }

@@ -1,11 +1,14 @@
 // Evaluation of expressions, straight from their trees.
 
+#include <algorithm>
+
 #include "host/catalog/entries.hpp"
 #include "host/executor/node_kind.hpp"
+#include "host/types/values.hpp"
+
+using host::evaluate;
 
 namespace {
-
-Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull);
 
 Datum column(const Var* var, ExprContext* context, bool* isnull) {
   const TupleTableSlot* row = var->varno == INNER_VAR   ? context->ecxt_innertuple
@@ -55,9 +58,6 @@ Datum boolean(const BoolExpr* expr, ExprContext* context, bool* isnull) {
 Datum call_operator(const OpExpr* expr, ExprContext* context, bool* isnull) {
   const host::OperatorRow* row = host::operator_row(expr->opno);
   if (!row) elog(ERROR, "cache lookup failed for operator %u", expr->opno);
-  if (!row->evaluate)
-    ereport(ERROR, (errcode(ERRCODE_FEATURE_NOT_SUPPORTED),
-                    errmsg("this server doesn't compute operator \"%s\" of its types", NameStr(row->oprname))));
   Datum left = evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
   if (*isnull) return 0;
   Datum right = evaluate(static_cast<Expr*>(lsecond(expr->args)), context, isnull);
@@ -72,7 +72,36 @@ Datum call_function(const FuncExpr* expr, ExprContext* context, bool* isnull) {
   return *isnull ? 0 : row->evaluate(*row, argument);
 }
 
-Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull) {
+/// The values of an aggregate's argument in the group at hand, without nulls, and each once if it says DISTINCT.
+std::span<Datum> aggregated_values(const Aggref* call, ExprContext* context) {
+  const Expr* argument = linitial_node(TargetEntry, call->args)->expr;
+  Datum *values = host::allocate<Datum>(list_length(context->ecxt_group)), *end = values;
+  ExprContext for_row = *context;
+  for (TupleTableSlot* row : host::each<TupleTableSlot>(context->ecxt_group)) {
+    for_row.ecxt_outertuple = row;
+    bool isnull;
+    Datum value = evaluate(argument, &for_row, &isnull);
+    if (!isnull) *end++ = value;
+  }
+  if (!call->aggdistinct) return {values, end};
+  Oid type = host::type_of(argument);
+  auto order = [=](Datum a, Datum b) { return host::compare_values(type, a, type, b, call->inputcollid); };
+  std::sort(values, end, [=](Datum a, Datum b) { return order(a, b) < 0; });
+  return {values, std::unique(values, end, [=](Datum a, Datum b) { return order(a, b) == 0; })};
+}
+
+Datum aggregate(const Aggref* call, ExprContext* context, bool* isnull) {
+  if (call->aggstar) return Int64GetDatum(list_length(context->ecxt_group));
+  const host::FunctionRow* row = host::function_row(call->aggfnoid);
+  std::span<Datum> values = aggregated_values(call, context);
+  *isnull = values.empty() && strcmp(NameStr(row->proname), "count") != 0;
+  return *isnull ? 0 : row->aggregate(*row, values, call->inputcollid);
+}
+
+}  // namespace
+
+Datum host::evaluate(const void* node, ExprContext* context, bool* isnull) {
+  const Expr* expr = as<Expr>(node);
   *isnull = false;
   switch (expr->type) {
     case T_Var:
@@ -86,6 +115,10 @@ Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull) {
       return call_operator(reinterpret_cast<const OpExpr*>(expr), context, isnull);
     case T_FuncExpr:
       return call_function(reinterpret_cast<const FuncExpr*>(expr), context, isnull);
+    case T_Aggref:
+      return aggregate(as<Aggref>(expr), context, isnull);
+    case T_SubPlan:
+      return evaluate_subplan(as<SubPlan>(expr), context, isnull);
     case T_BoolExpr:
       return boolean(reinterpret_cast<const BoolExpr*>(expr), context, isnull);
     case T_RelabelType:
@@ -111,8 +144,6 @@ Datum evaluate(const Expr* expr, ExprContext* context, bool* isnull) {
       elog(ERROR, "unrecognized node type: %d", expr->type);
   }
 }
-
-}  // namespace
 
 ExprState* ExecInitExpr(Expr* expr, PlanState* parent) {
   if (!expr) return nullptr;

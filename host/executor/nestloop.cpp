@@ -74,13 +74,8 @@ void rescan(PlanState* node) {
   rescan_child(node, node->lefttree);  // the inner side starts over with the next outer row
 }
 
-void end(PlanState* node) {
-  ExecEndNode(node->lefttree);
-  ExecEndNode(node->righttree);
-}
-
 }  // namespace
 
-const NodeKind nestloop_kind = {init, next, rescan, end};
+const NodeKind nestloop_kind = {init, next, rescan, end_children};
 
 }  // namespace host

@@ -2,6 +2,7 @@
 // What the files of the executor share: one `NodeKind` for each kind of plan node.
 
 #include "host/executor.h"
+#include "host/nodes/traversal.hpp"
 
 namespace host {
 
@@ -13,6 +14,7 @@ struct NodeKind {
 };
 
 extern const NodeKind result_kind, append_kind, nestloop_kind;
+extern const NodeKind aggregate_kind, sort_kind, unique_kind, limit_kind;
 extern const NodeKind seqscan_kind, subquery_scan_kind, remote_kind, custom_kind;
 
 /// The plan, an expression context and the quals.
@@ -29,6 +31,11 @@ void close_scan_relation(ScanState* node);
 /// Rescans a child that hangs on no `lefttree` or `righttree`.
 void rescan_child(PlanState* parent, PlanState* child);
 
+void end_children(PlanState* node);
+
+Datum evaluate(const void* expr, ExprContext* context, bool* isnull);
+Datum evaluate_subplan(const SubPlan* subplan, ExprContext* context, bool* isnull);
+
 void end_measured_loop(Instrumentation* instrument);
 
 // A statement from the start to the end of its execution.
@@ -36,6 +43,6 @@ EState* start_execution(PlannedStmt* statement, ParamListInfo parameters, bool m
 void end_execution(EState* estate, PlanState* top);
 
 /// The text of EXPLAIN for a started statement; after a run with the measured counters.
-char* explain_plan(PlannedStmt* statement, PlanState* top, bool analyze);
+char* explain_plan(PlanState* top, ExplainFormat format);
 
 }  // namespace host

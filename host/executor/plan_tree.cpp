@@ -15,6 +15,14 @@ const NodeKind& kind_of(const Plan* plan) {
       return append_kind;
     case T_NestLoop:
       return nestloop_kind;
+    case T_Agg:
+      return aggregate_kind;
+    case T_Sort:
+      return sort_kind;
+    case T_Unique:
+      return unique_kind;
+    case T_Limit:
+      return limit_kind;
     case T_SeqScan:
       return seqscan_kind;
     case T_SubqueryScan:
@@ -78,6 +86,11 @@ void rescan_child(PlanState* parent, PlanState* child) {
   if (parent->chgParam) mark_changed_parameters(child, parent->chgParam);
   // With changed parameters the child starts over when it is next asked for a row.
   if (!child->chgParam) ExecReScan(child);
+}
+
+void end_children(PlanState* node) {
+  ExecEndNode(node->lefttree);
+  ExecEndNode(node->righttree);
 }
 
 EState* start_execution(PlannedStmt* statement, ParamListInfo parameters, bool measured, int eflags, PlanState** top) {
@@ -150,23 +163,4 @@ void ExecReScan(PlanState* node) {
   host::kind_of(node->plan).rescan(node);
   bms_free(node->chgParam);
   node->chgParam = nullptr;
-}
-
-void ExecSetParamPlan(SubPlanState* node, ExprContext*) {
-  EState* estate = node->parent->state;
-  ParamExecData* param = &estate->es_param_exec_vals[linitial_int(node->subplan->setParam)];
-  MemoryContext old_context = MemoryContextSwitchTo(estate->es_query_cxt);
-  PlanState* plan = node->planstate;
-  TupleTableSlot* row = ExecProcNode(plan);
-  param->execPlan = nullptr;
-  param->isnull = TupIsNull(row) || row->tts_isnull[0];
-  param->value = 0;
-  if (!param->isnull) {
-    const FormData_pg_attribute* column = TupleDescAttr(row->tts_tupleDescriptor, 0);
-    param->value = datumCopy(row->tts_values[0], column->attbyval, column->attlen);
-  }
-  if (!TupIsNull(row) && !TupIsNull(ExecProcNode(plan)))
-    ereport(ERROR, (errcode(ERRCODE_CARDINALITY_VIOLATION),
-                    errmsg("more than one row returned by a subquery used as an expression")));
-  MemoryContextSwitchTo(old_context);
 }

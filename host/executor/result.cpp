@@ -47,10 +47,8 @@ void rescan(PlanState* node) {
   if (node->lefttree) rescan_child(node, node->lefttree);
 }
 
-void end(PlanState* node) { ExecEndNode(node->lefttree); }
-
 }  // namespace
 
-const NodeKind result_kind = {init, next, rescan, end};
+const NodeKind result_kind = {init, next, rescan, end_children};
 
 }  // namespace host

@@ -1,6 +1,6 @@
 // Scans of tables that live in this server.
 
-#include "host/catalog/entries.hpp"
+#include "host/catalog/tables.hpp"
 #include "host/executor/node_kind.hpp"
 
 struct SeqScanState {

@@ -1,5 +1,6 @@
 // Making of nodes, and the types of expressions.
 
+#include "host/nodes/traversal.hpp"
 #include "host/planner.h"
 
 Value* makeInteger(int value) {
@@ -91,6 +92,18 @@ Expr* make_ands_explicit(List* clauses) {
   return makeBoolExpr(AND_EXPR, clauses, -1);
 }
 
+void mark_partial_aggref(Aggref* agg, AggSplit aggsplit) {
+  Assert(agg->aggsplit == AGGSPLIT_SIMPLE);
+  agg->aggsplit = aggsplit;
+  if (aggsplit == AGGSPLIT_INITIAL_SERIAL) agg->aggtype = BYTEAOID;
+}
+
+Param* host::make_param(ParamKind kind, int id, Oid type, int32 typmod, Oid collation) {
+  Param* param = makeNode(Param);
+  *param = {{T_Param}, kind, id, type, typmod, collation, -1};
+  return param;
+}
+
 namespace {
 
 struct Typing {
@@ -120,7 +133,9 @@ Typing typing(const Node* expr) {
     case T_NullTest:
       return {BOOLOID, -1, InvalidOid};
     case T_SubLink: {
-      const Query* subselect = reinterpret_cast<const SubLink*>(expr)->subselect;
+      const SubLink* sublink = reinterpret_cast<const SubLink*>(expr);
+      if (sublink->subLinkType != EXPR_SUBLINK) return {BOOLOID, -1, InvalidOid};
+      const Query* subselect = sublink->subselect;
       return typing(reinterpret_cast<Node*>(linitial_node(TargetEntry, subselect->targetList)->expr));
     }
     case T_PlaceHolderVar:

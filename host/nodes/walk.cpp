@@ -1,6 +1,7 @@
 // Walks over expressions.
 
 #include "host/nodes/node_table.hpp"
+#include "host/nodes/traversal.hpp"
 
 using host::Field;
 using host::FieldKind;
@@ -90,4 +91,10 @@ List* pull_var_clause(Node* node, int flags) {
   VarCollector collector = {NIL, flags};
   if (node) collect_vars(node, &collector);
   return collector.vars;
+}
+
+Relids host::relations_in(const Node* tree) {
+  if (auto join = if_is(JoinExpr, tree)) return bms_union(relations_in(join->larg), relations_in(join->rarg));
+  if (auto op = if_is(SetOperationStmt, tree)) return bms_union(relations_in(op->larg), relations_in(op->rarg));
+  return bms_make_singleton(as<RangeTblRef>(tree)->rtindex);
 }

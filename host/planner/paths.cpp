@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "host/base/settings.hpp"
 #include "host/planner/stages.hpp"
+
+using namespace host;
 
 namespace {
 
@@ -19,14 +22,17 @@ CostComparison compare_costs_fuzzily(const Path* a, const Path* b, bool consider
   return a_startup ? COSTS_BETTER2 : b_startup ? COSTS_BETTER1 : COSTS_EQUAL;
 }
 
+/// The inner side of a nested loop gains nothing by an order.
+List* useful_keys(const Path* path) { return path->param_info ? NIL : path->pathkeys; }
+
 struct Dominance {
   bool first, second;  // the one makes the other superfluous
 };
 
-Dominance compare(Path* a, Path* b, bool consider_startup) {
+Dominance dominance_of(Path* a, Path* b, bool consider_startup) {
   CostComparison costs = compare_costs_fuzzily(a, b, consider_startup);
   if (costs == COSTS_DIFFERENT) return {false, false};
-  PathKeysComparison keys = compare_pathkeys(a->pathkeys, b->pathkeys);
+  PathKeysComparison keys = compare_pathkeys(useful_keys(a), useful_keys(b));
   BMS_Comparison outer = bms_subset_compare(PATH_REQ_OUTER(a), PATH_REQ_OUTER(b));
   auto no_worse = [=](CostComparison cost, PathKeysComparison key, BMS_Comparison fewer, double rows, double others) {
     return (costs == cost || costs == COSTS_EQUAL) && (keys == key || keys == PATHKEYS_EQUAL) &&
@@ -41,27 +47,37 @@ Dominance compare(Path* a, Path* b, bool consider_startup) {
   return result;
 }
 
-Path* init_path(Path* path, NodeTag pathtype, RelOptInfo* rel, PathTarget* target, double rows, Cost startup_cost,
-                Cost total_cost) {
+Size size_of(const Path* path) {
+  switch (path->type) {
+#define SIZE(Type) \
+  case T_##Type:   \
+    return sizeof(Type);
+    SIZE(Path)
+    SIZE(ResultPath) SIZE(AppendPath) SIZE(SubqueryScanPath) SIZE(ProjectionPath) SIZE(RemotePath) SIZE(CustomPath)
+        SIZE(NestPath) SIZE(UpperPath)
+#undef SIZE
+            default : elog(ERROR, "unrecognized path type: %d", path->type);
+  }
+}
+
+/// A path over one input, as yet with all that the input has but its order.
+void init_over(Path* path, NodeTag pathtype, RelOptInfo* rel, const Path* input) {
   path->pathtype = pathtype;
   path->parent = rel;
-  path->pathtarget = target;
-  path->rows = rows;
-  path->startup_cost = startup_cost;
-  path->total_cost = total_cost;
-  return path;
+  path->pathtarget = input->pathtarget;
+  path->param_info = input->param_info;
+  path->rows = input->rows;
+  path->startup_cost = input->startup_cost;
+  path->total_cost = input->total_cost;
+}
+
+/// The others pass on their input's rows as they are.
+bool can_project(const Path* path) {
+  NodeTag type = path->pathtype;
+  return type != T_Append && type != T_Sort && type != T_Unique && type != T_Limit;
 }
 
 }  // namespace
-
-PathKeysComparison compare_pathkeys(List* keys1, List* keys2) {
-  ListCell *in1, *in2;
-  forboth(in1, keys1, in2, keys2) {
-    if (!equal(lfirst(in1), lfirst(in2))) return PATHKEYS_DIFFERENT;
-  }
-  int difference = list_length(keys1) - list_length(keys2);
-  return difference > 0 ? PATHKEYS_BETTER1 : difference < 0 ? PATHKEYS_BETTER2 : PATHKEYS_EQUAL;
-}
 
 int compare_path_costs(Path* path1, Path* path2, CostSelector criterion) {
   auto key = [criterion](const Path* path) {
@@ -76,7 +92,9 @@ void add_path(RelOptInfo* parent_rel, Path* new_path) {
   for (ListCell *cell = list_head(parent_rel->pathlist), *next; cell; cell = next) {
     next = lnext(cell);
     Path* old_path = lfirst_node(Path, cell);
-    Dominance dominance = compare(new_path, old_path, parent_rel->consider_startup);
+    bool consider_startup = new_path->param_info && old_path->param_info ? parent_rel->consider_param_startup
+                                                                         : parent_rel->consider_startup;
+    Dominance dominance = dominance_of(new_path, old_path, consider_startup);
     if (dominance.second) {
       pfree(new_path);
       return;
@@ -131,136 +149,70 @@ void set_cheapest(RelOptInfo* parent_rel) {
   parent_rel->cheapest_parameterized_paths = total ? lcons(total, parameterized) : parameterized;
 }
 
+Path* get_cheapest_path_for_pathkeys(List* paths, List* pathkeys, Relids required_outer, CostSelector cost_criterion,
+                                     bool require_parallel_safe) {
+  Path* best = nullptr;
+  for (Path* path : each<Path>(paths)) {
+    if (best && compare_path_costs(best, path, cost_criterion) <= 0) continue;
+    if (require_parallel_safe && !path->parallel_safe) continue;
+    if (pathkeys_contained_in(pathkeys, path->pathkeys) && bms_is_subset(PATH_REQ_OUTER(path), required_outer))
+      best = path;
+  }
+  return best;
+}
+
 bool is_dummy_rel(RelOptInfo* rel) {
-  const Path* path = rel->pathlist ? linitial_node(Path, rel->pathlist) : nullptr;
-  return path && IsA(path, AppendPath) && !reinterpret_cast<const AppendPath*>(path)->subpaths;
-}
-
-ParamPathInfo* get_baserel_parampathinfo(PlannerInfo*, RelOptInfo* baserel, Relids required_outer) {
-  if (bms_is_empty(required_outer)) return nullptr;
-  ListCell* cell;
-  foreach (cell, baserel->ppilist) {
-    ParamPathInfo* info = lfirst_node(ParamPathInfo, cell);
-    if (bms_equal(info->ppi_req_outer, required_outer)) return info;
-  }
-  ParamPathInfo* info = makeNode(ParamPathInfo);
-  info->ppi_req_outer = bms_copy(required_outer);
-  Relids available = bms_union(baserel->relids, required_outer);
-  foreach (cell, baserel->joininfo) {
-    if (join_clause_is_movable_into(lfirst_node(RestrictInfo, cell), baserel->relids, available))
-      info->ppi_clauses = lappend(info->ppi_clauses, lfirst(cell));
-  }
-  info->ppi_rows = clamp_row_est(baserel->rows * host::selectivity(info->ppi_clauses));
-  baserel->ppilist = lappend(baserel->ppilist, info);
-  return info;
-}
-
-bool join_clause_is_movable_into(RestrictInfo* clause, Relids current, Relids current_and_outer) {
-  return bms_overlap(clause->clause_relids, current) && bms_is_subset(clause->clause_relids, current_and_outer);
-}
-
-SubqueryScanPath* create_subqueryscan_path(PlannerInfo* root, RelOptInfo* rel, Path* subpath, List* pathkeys,
-                                           Relids required_outer) {
-  SubqueryScanPath* path = makeNode(SubqueryScanPath);
-  path->subpath = subpath;
-  ParamPathInfo* param_info = get_baserel_parampathinfo(root, rel, required_outer);
-  QualCost quals = rel->baserestrictcost;
-  init_path(&path->path, T_SubqueryScan, rel, rel->reltarget, param_info ? param_info->ppi_rows : rel->rows,
-            subpath->startup_cost + quals.startup,
-            subpath->total_cost + quals.startup + (cpu_tuple_cost + quals.per_tuple) * subpath->rows);
-  path->path.param_info = param_info;
-  path->path.pathkeys = pathkeys;
-  return path;
+  if (!rel->pathlist) return false;
+  const Path* path = linitial_node(Path, rel->pathlist);
+  if (auto projection = if_is(ProjectionPath, path)) path = projection->subpath;
+  return IsA(path, AppendPath) && !as<AppendPath>(path)->subpaths;
 }
 
 ProjectionPath* create_projection_path(PlannerInfo*, RelOptInfo* rel, Path* subpath, PathTarget* target) {
-  ProjectionPath* path = makeNode(ProjectionPath);
-  path->subpath = subpath;
-  init_path(&path->path, T_Result, rel, target, subpath->rows, subpath->startup_cost + target->cost.startup,
-            subpath->total_cost + target->cost.startup + target->cost.per_tuple * subpath->rows);
-  path->path.param_info = subpath->param_info;
-  path->path.pathkeys = subpath->pathkeys;
-  return path;
+  ProjectionPath* projection = makeNode(ProjectionPath);
+  projection->subpath = subpath;
+  projection->dummypp = can_project(subpath) || equal(subpath->pathtarget->exprs, target->exprs);
+  Path* path = &projection->path;
+  init_over(path, T_Result, rel, subpath);
+  path->pathtarget = target;
+  path->pathkeys = subpath->pathkeys;
+  path->total_cost += (target->cost.per_tuple + (projection->dummypp ? 0 : cpu_tuple_cost)) * path->rows;
+  return projection;
 }
-
-List* make_tlist_from_pathtarget(PathTarget* target) {
-  List* tlist = NIL;
-  ListCell* cell;
-  int i = 0;
-  foreach (cell, target->exprs) {
-    TargetEntry* entry =
-        makeTargetEntry(static_cast<Expr*>(lfirst(cell)), static_cast<AttrNumber>(i + 1), nullptr, false);
-    if (target->sortgrouprefs) entry->ressortgroupref = target->sortgrouprefs[i];
-    tlist = lappend(tlist, entry);
-    i++;
-  }
-  return tlist;
-}
-
-/// No path is ordered yet.
-List* convert_subquery_pathkeys(PlannerInfo*, RelOptInfo*, List*, List*) { return NIL; }
 
 namespace host {
 
-PathTarget* make_target(List* exprs) {
-  PathTarget* target = makeNode(PathTarget);
-  target->exprs = exprs;
-  cost_qual_eval(&target->cost, exprs, nullptr);
+Path* create_upper_path(NodeTag pathtype, RelOptInfo* rel, Path* subpath) {
+  UpperPath* upper = makeNode(UpperPath);
+  upper->subpath = subpath;
+  init_over(&upper->path, pathtype, rel, subpath);
+  return &upper->path;
+}
+
+void add_own_path(RelOptInfo* rel, Path* path) {
+  path->startup_cost += own_node_cost;
+  path->total_cost += own_node_cost;
+  add_path(rel, path);
+}
+
+void pass_path_on(RelOptInfo* rel, const Path* path) {
+  add_path(rel, as<Path>(memcpy(palloc(size_of(path)), path, size_of(path))));
+}
+
+void mark_dummy(RelOptInfo* rel) {
+  rel->rows = 0;
+  rel->pathlist = list_make1(create_append_path(nullptr, rel, NIL, nullptr));
+}
+
+void project_paths(PlannerInfo* root, RelOptInfo* rel, PathTarget* target) {
   ListCell* cell;
-  foreach (cell, exprs) {
-    int16 length;
-    bool byval;
-    get_typlenbyval(exprType(static_cast<Node*>(lfirst(cell))), &length, &byval);
-    target->width += length > 0 ? length : 32;
+  foreach (cell, rel->pathlist) {
+    Path* path = lfirst_node(Path, cell);
+    if (equal(path->pathtarget->exprs, target->exprs))
+      path->pathtarget->sortgrouprefs = target->sortgrouprefs;
+    else
+      lfirst(cell) = create_projection_path(root, rel, path, target);
   }
-  return target;
-}
-
-bool same_expressions(const PathTarget* a, const PathTarget* b) { return equal(a->exprs, b->exprs); }
-
-Path* create_seqscan_path(RelOptInfo* rel) {
-  Cost startup = rel->baserestrictcost.startup + (enable_seqscan ? 0 : disable_cost);
-  Cost run = seq_page_cost * rel->pages + (cpu_tuple_cost + rel->baserestrictcost.per_tuple) * rel->tuples;
-  return init_path(makeNode(Path), T_SeqScan, rel, rel->reltarget, rel->rows, startup, startup + run);
-}
-
-Path* create_result_path(RelOptInfo* rel, PathTarget* target, List* quals) {
-  ResultPath* path = makeNode(ResultPath);
-  path->quals = quals;
-  return init_path(&path->path, T_Result, rel, target, 1, 0, cpu_tuple_cost + target->cost.per_tuple);
-}
-
-Path* create_dummy_path(RelOptInfo* rel) {
-  return init_path(&makeNode(AppendPath)->path, T_Append, rel, rel->reltarget, 0, 0, 0);
-}
-
-/// A connection and a statement before the first row, then the way over the network for each.
-Path* create_remote_path(RelOptInfo* rel) {
-  Cost startup = 100, per_row = cpu_tuple_cost + 0.001 * rel->reltarget->width;
-  return init_path(&makeNode(RemotePath)->path, T_RemotePlan, rel, rel->reltarget, rel->rows, startup,
-                   startup + per_row * rel->rows);
-}
-
-Path* create_plain_loop(PlannerInfo* root, RelOptInfo* joinrel, Path* outer, Path* inner, List* clauses) {
-  Relids outer_relids = outer->parent->relids, needed = PATH_REQ_OUTER(inner);
-  Relids missing = bms_union(PATH_REQ_OUTER(outer), bms_difference(needed, outer_relids));
-  if (!bms_is_empty(missing)) return nullptr;
-  NestPath* path = reinterpret_cast<NestPath*>(newNode(sizeof(NestPath), T_NestPath));
-  path->outerjoinpath = outer;
-  path->innerjoinpath = inner;
-  ListCell* cell;
-  foreach (cell, clauses) {  // without those that the inner side enforces already
-    RestrictInfo* clause = lfirst_node(RestrictInfo, cell);
-    if (!needed ||
-        !join_clause_is_movable_into(clause, inner->parent->relids, bms_union(inner->parent->relids, needed)))
-      path->joinrestrictinfo = lappend(path->joinrestrictinfo, clause);
-  }
-  QualCost quals;
-  cost_qual_eval(&quals, path->joinrestrictinfo, root);
-  Cost startup = outer->startup_cost + inner->startup_cost;
-  Cost run = (outer->total_cost - outer->startup_cost) + outer->rows * (inner->total_cost - inner->startup_cost) +
-             outer->rows * inner->rows * (cpu_tuple_cost + quals.per_tuple);
-  return init_path(&path->path, T_NestLoop, joinrel, joinrel->reltarget, joinrel->rows, startup, startup + run);
 }
 
 }  // namespace host

@@ -1,109 +1,80 @@
 // Parameters that plans set for themselves: values of outer rows for inner plans, and results of init plans.
 
+#include "host/nodes/own_plans.hpp"
 #include "host/planner/stages.hpp"
+
+using namespace host;
 
 namespace {
 
+Param* exec_param(int id, const void* value) {
+  return make_param(PARAM_EXEC, id, type_of(value), typmod_of(value), collation_of(value));
+}
+
 /// The list's parameter for that reference; a new one where there is none.
 Param* parameter_for(PlannerGlobal* glob, List** params, Node* reference) {
-  Oid type = exprType(reference), collation = exprCollation(reference);
-  int32 typmod = exprTypmod(reference);
-  ListCell* cell;
-  foreach (cell, *params) {
-    const NestLoopParam* known = lfirst_node(NestLoopParam, cell);
-    if (!equal(known->paramval, reference)) continue;
-    Param* param = makeNode(Param);
-    *param = {{T_Param}, PARAM_EXEC, known->paramno, type, typmod, collation, -1};
-    return param;
-  }
-  Param* param = host::new_exec_param(glob, type, typmod, collation);
+  for (NestLoopParam* known : each<NestLoopParam>(*params))
+    if (equal(known->paramval, reference)) return exec_param(known->paramno, reference);
+  Param* param = new_exec_param(glob, reference);
   NestLoopParam* added = makeNode(NestLoopParam);
-  added->paramno = param->paramid;
-  added->paramval = reinterpret_cast<Var*>(copyObject(reference));
+  *added = {T_NestLoopParam, param->paramid, as<Var>(copyObject(reference))};
   *params = lappend(*params, added);
   return param;
 }
 
-Node* replace_params(Node* node, void* context) {
-  PlannerInfo* root = static_cast<PlannerInfo*>(context);
-  if (node->type == T_Var) {
-    Var* var = reinterpret_cast<Var*>(node);
-    return bms_is_member(static_cast<int>(var->varno), root->curOuterRels)
-               ? reinterpret_cast<Node*>(replace_nestloop_param_var(root, var))
-               : node;
-  }
-  return expression_tree_mutator(node, replace_params, context);
+Bitmapset* as_set(List* numbers) {
+  Bitmapset* set = nullptr;
+  for (int number : each<int>(numbers)) set = bms_add_member(set, number);
+  return set;
 }
 
-bool collect_params(Node* node, void* context) {
-  const Param* param = reinterpret_cast<const Param*>(node);
-  if (node->type == T_Param && param->paramkind == PARAM_EXEC) {
-    Bitmapset*& ids = *static_cast<Bitmapset**>(context);
-    ids = bms_add_member(ids, param->paramid);
-  }
-  return expression_tree_walker(node, collect_params, context);
+const Bitmapset* needed_by(const SubPlan* subplan, List* subplans) {
+  return list_nth_node(Plan, subplans, subplan->plan_id - 1)->extParam;
+}
+
+/// The parameters that the expressions read and don't set themselves.
+Bitmapset* parameters_in(const void* exprs, List* subplans) {
+  Bitmapset *read = nullptr, *set = nullptr;
+  walk(exprs, [&](Node* node) {
+    if (auto param = if_is(Param, node); param && param->paramkind == PARAM_EXEC)
+      read = bms_add_member(read, param->paramid);
+    if (auto subplan = if_is(SubPlan, node)) {
+      read = bms_add_members(read, needed_by(subplan, subplans));
+      set = bms_add_members(set, as_set(joined(subplan->parParam, subplan->setParam)));
+    }
+    return true;
+  });
+  return bms_del_members(read, set);
 }
 
 /// What the plan needs from outside, after noting it in the plan.
-Bitmapset* finalize(Plan* plan, List* subplans);
-
-Bitmapset* finalize_all(List* plans, List* subplans) {
-  Bitmapset* needed = nullptr;
-  ListCell* cell;
-  foreach (cell, plans) needed = bms_add_members(needed, finalize(lfirst_node(Plan, cell), subplans));
-  return needed;
-}
-
-Bitmapset* finalize(Plan* plan, List* subplans) {
-  if (!plan) return nullptr;
-  Bitmapset* needed = nullptr;
-  auto add_expression = [&needed](void* expression) {
-    if (expression) collect_params(static_cast<Node*>(expression), &needed);
-  };
-  add_expression(plan->targetlist);
-  add_expression(plan->qual);
-  Bitmapset* inner = bms_copy(finalize(plan->righttree, subplans));
-  switch (plan->type) {
-    case T_Result:
-      add_expression(reinterpret_cast<Result*>(plan)->resconstantqual);
-      break;
-    case T_RemotePlan:
-      add_expression(reinterpret_cast<RemotePlan*>(plan)->params);
-      break;
-    case T_Append:
-      needed = bms_add_members(needed, finalize_all(reinterpret_cast<Append*>(plan)->appendplans, subplans));
-      break;
-    case T_SubqueryScan:
-      needed = bms_add_members(needed, finalize(reinterpret_cast<SubqueryScan*>(plan)->subplan, subplans));
-      break;
-    case T_CustomScan:  // its private list and scan target list don't count
-      add_expression(reinterpret_cast<CustomScan*>(plan)->custom_exprs);
-      needed = bms_add_members(needed, finalize_all(reinterpret_cast<CustomScan*>(plan)->custom_plans, subplans));
-      break;
-    case T_NestLoop: {
-      add_expression(reinterpret_cast<NestLoop*>(plan)->join.joinqual);
-      ListCell* cell;
-      foreach (cell, reinterpret_cast<NestLoop*>(plan)->nestParams) {
-        inner = bms_del_member(inner, lfirst_node(NestLoopParam, cell)->paramno);
-      }
-      break;
-    }
-    default:
-      break;
+const Bitmapset* finalize(Plan* plan, List* subplans) {
+  List *exprs = list_make2(plan->targetlist, plan->qual), *children = list_make2(plan->lefttree, plan->righttree);
+  Bitmapset* passed_inwards = nullptr;
+  if (auto result = if_is(Result, plan)) exprs = lappend(exprs, result->resconstantqual);
+  if (auto remote = if_is(RemotePlan, plan)) exprs = lappend(exprs, remote->params);
+  if (auto limit = if_is(Limit, plan)) exprs = lappend(exprs, list_make2(limit->limitOffset, limit->limitCount));
+  if (auto append = if_is(Append, plan)) children = append->appendplans;
+  if (auto scan = if_is(SubqueryScan, plan)) children = list_make1(scan->subplan);
+  if (auto custom = if_is(CustomScan, plan)) {  // its private list and scan target list don't count
+    exprs = lappend(exprs, custom->custom_exprs);
+    children = joined(children, custom->custom_plans);
   }
-  needed = bms_add_members(needed, inner);
-  needed = bms_add_members(needed, finalize(plan->lefttree, subplans));
+  if (auto loop = if_is(NestLoop, plan)) {
+    exprs = lappend(exprs, loop->join.joinqual);
+    for (NestLoopParam* param : each<NestLoopParam>(loop->nestParams))
+      passed_inwards = bms_add_member(passed_inwards, param->paramno);
+  }
 
-  Bitmapset* set_here = nullptr;
-  ListCell *cell, *param;
-  foreach (cell, plan->initPlan) {
-    const SubPlan* init = lfirst_node(SubPlan, cell);
-    needed = bms_add_members(needed, static_cast<Plan*>(list_nth(subplans, init->plan_id - 1))->extParam);
-    foreach (param, init->setParam) set_here = bms_add_member(set_here, lfirst_int(param));
+  Bitmapset *needed = parameters_in(exprs, subplans), *set_here = nullptr;
+  for (Plan* child : each<Plan>(children))
+    if (child) needed = bms_add_members(needed, bms_difference(finalize(child, subplans), passed_inwards));
+  for (SubPlan* init : each<SubPlan>(plan->initPlan)) {
+    needed = bms_add_members(needed, needed_by(init, subplans));
+    set_here = bms_add_members(set_here, as_set(init->setParam));
   }
   plan->allParam = bms_union(needed, set_here);
-  plan->extParam = bms_difference(needed, set_here);
-  return plan->extParam;
+  return plan->extParam = bms_difference(needed, set_here);
 }
 
 }  // namespace
@@ -127,16 +98,9 @@ PlaceHolderInfo* find_placeholder_info(PlannerInfo* root, PlaceHolderVar* placeh
 
 namespace host {
 
-Param* new_exec_param(PlannerGlobal* glob, Oid type, int32 typmod, Oid collation) {
-  Param* param = makeNode(Param);
-  param->paramkind = PARAM_EXEC;
-  param->paramid = list_length(glob->paramExecTypes);
-  param->paramtype = type;
-  param->paramtypmod = typmod;
-  param->paramcollid = collation;
-  param->location = -1;
-  glob->paramExecTypes = lappend_oid(glob->paramExecTypes, type);
-  return param;
+Param* new_exec_param(PlannerGlobal* glob, const void* value) {
+  glob->paramExecTypes = lappend_oid(glob->paramExecTypes, type_of(value));
+  return exec_param(list_length(glob->paramExecTypes) - 1, value);
 }
 
 Param* replace_outer_var(PlannerInfo* root, Var* var) {
@@ -147,7 +111,12 @@ Param* replace_outer_var(PlannerInfo* root, Var* var) {
   return parameter_for(root->glob, &owner->plan_params, reinterpret_cast<Node*>(there));
 }
 
-Node* replace_nestloop_params(PlannerInfo* root, Node* expr) { return expr ? replace_params(expr, root) : nullptr; }
+List* replace_nestloop_params(PlannerInfo* root, List* exprs) {
+  return rewrite(exprs, [root](Node* node) {
+    Var* var = if_is(Var, node);
+    return var && bms_is_member(var->varno, root->curOuterRels) ? replace_nestloop_param_var(root, var) : nullptr;
+  });
+}
 
 void pass_subquery_params(PlannerInfo* root, List* subplan_params) {
   ListCell* cell;

@@ -2,151 +2,158 @@
 // tables of all levels become one.
 
 #include "host/executor/node_kind.hpp"
+#include "host/nodes/own_plans.hpp"
 #include "host/planner/stages.hpp"
 
 namespace host {
 namespace {
 
 /// Where an expression may be found ready: in the rows below, under their special number.
-struct Source {
+struct Input {
   List* tlist;
   Index varno;
 };
 
-struct Fixing {
-  Source first, second;
-  int offset;  // of the level's range table in the common one; used without sources
-};
+/// One level of the query.
+struct Fixer {
+  PlannerInfo* root;
+  Index offset;  // of its range table in the common one
 
-Var* find(const Source& source, const Node* expr) {
-  ListCell* cell;
-  foreach (cell, source.tlist) {
-    TargetEntry* entry = lfirst_node(TargetEntry, cell);
-    if (equal(entry->expr, expr)) return makeVarFromTargetEntry(source.varno, entry);
+  /// The reference to an entry of an input, which remembers the column that it once was.
+  Var* reference(TargetEntry* entry, Index varno) const {
+    Var* var = makeVarFromTargetEntry(varno, entry);
+    const Var* origin = if_is(Var, entry->expr);
+    var->varnoold = origin && origin->varnoold ? origin->varnoold + offset : 0;
+    var->varoattno = origin ? origin->varoattno : 0;
+    return var;
   }
-  return nullptr;
-}
 
-Node* fix(Node* node, void* context) {
-  const Fixing* fixing = static_cast<Fixing*>(context);
-  if (node->type == T_Const || node->type == T_Param) return node;
-  if (node->type != T_List && node->type != T_TargetEntry) {
-    Var* found = find(fixing->first, node);
-    if (!found) found = find(fixing->second, node);
-    if (found) {
-      if (node->type == T_Var) {
-        found->varnoold = reinterpret_cast<Var*>(node)->varnoold + static_cast<Index>(fixing->offset);
-        found->varoattno = reinterpret_cast<Var*>(node)->varoattno;
-      }
-      return reinterpret_cast<Node*>(found);
+  /// Without inputs, references stay those to the scanned relation.
+  List* fix(List* exprs, std::initializer_list<Input> inputs = {}) const {
+    return rewrite(exprs, [&](Node* node) -> void* {
+      if (IsA(node, Const) || IsA(node, Param)) return node;
+      for (const Input& input : inputs)
+        for (TargetEntry* entry : each<TargetEntry>(input.tlist))
+          if (equal(entry->expr, node)) return reference(entry, input.varno);
+      if (!IsA(node, Var)) return nullptr;
+      if (inputs.size() > 0) elog(ERROR, "variable not found in subplan target list");
+      Var* var = copyObject(as<Var>(node));
+      if (!IS_SPECIAL_VARNO(var->varno)) var->varno += offset;
+      if (var->varnoold) var->varnoold += offset;
+      return var;
+    });
+  }
+
+  void fix_outputs(Plan* plan, std::initializer_list<Input> inputs = {}) const {
+    plan->targetlist = fix(plan->targetlist, inputs);
+    plan->qual = fix(plan->qual, inputs);
+  }
+
+  /// For a node that passes its input's rows on as they are.
+  void pass_through(Plan* plan) const {
+    plan->targetlist = copyObject(plan->targetlist);
+    for (TargetEntry* entry : each<TargetEntry>(plan->targetlist)) entry->expr = &reference(entry, OUTER_VAR)->xpr;
+  }
+
+  void fix_all(List* plans) const {
+    ListCell* cell;
+    foreach (cell, plans) lfirst(cell) = fix_plan(lfirst_node(Plan, cell));
+  }
+
+  Plan* fix_subquery_scan(SubqueryScan* scan) const {
+    Plan* plan = &scan->scan.plan;
+    scan->subplan = set_plan_references(find_base_rel(root, scan->scan.scanrelid)->subroot, scan->subplan);
+    if (plan->qual || !is_identity(plan->targetlist, list_length(scan->subplan->targetlist))) {
+      scan->scan.scanrelid += offset;
+      fix_outputs(plan);
+      return plan;
     }
-  }
-  if (node->type == T_Var) {
-    if (fixing->first.varno) elog(ERROR, "variable not found in subplan target list");
-    Var* var = copyObject(reinterpret_cast<Var*>(node));
-    var->varno += static_cast<Index>(fixing->offset);
-    var->varnoold += static_cast<Index>(fixing->offset);
-    return reinterpret_cast<Node*>(var);
-  }
-  return expression_tree_mutator(node, fix, context);
-}
-
-List* fix_list(List* expressions, Fixing fixing) {
-  return expressions ? reinterpret_cast<List*>(fix(reinterpret_cast<Node*>(expressions), &fixing)) : NIL;
-}
-
-void fix_plan(Plan* plan, const Fixing& fixing) {
-  plan->targetlist = fix_list(plan->targetlist, fixing);
-  plan->qual = fix_list(plan->qual, fixing);
-}
-
-Plan* fix_references(PlannerInfo* root, Plan* plan, int offset);
-
-Plan* fix_subquery_scan(PlannerInfo* root, SubqueryScan* scan, int offset) {
-  Plan* plan = &scan->scan.plan;
-  scan->subplan = set_plan_references(root->simple_rel_array[scan->scan.scanrelid]->subroot, scan->subplan);
-  if (!plan->qual && is_identity(plan->targetlist, list_length(scan->subplan->targetlist))) {
     // The scan has nothing to do.
     ListCell *below, *here;
     forboth(below, scan->subplan->targetlist, here, plan->targetlist) {
-      if (char* name = lfirst_node(TargetEntry, here)->resname) lfirst_node(TargetEntry, below)->resname = name;
+      lfirst_node(TargetEntry, below)->resname = lfirst_node(TargetEntry, here)->resname;
+      lfirst_node(TargetEntry, below)->resjunk = lfirst_node(TargetEntry, here)->resjunk;
     }
-    scan->subplan->initPlan = list_concat(plan->initPlan, scan->subplan->initPlan);
+    scan->subplan->initPlan = joined(plan->initPlan, scan->subplan->initPlan);
     return scan->subplan;
   }
-  scan->scan.scanrelid += static_cast<Index>(offset);
-  fix_plan(plan, {{}, {}, offset});
-  return plan;
-}
 
-void fix_custom_scan(PlannerInfo* root, CustomScan* scan, int offset) {
-  Plan* plan = &scan->scan.plan;
-  if (scan->custom_scan_tlist || scan->scan.scanrelid == 0) {
-    Fixing fixing = {{scan->custom_scan_tlist, INDEX_VAR}, {}, offset};
-    fix_plan(plan, fixing);
-    scan->custom_exprs = fix_list(scan->custom_exprs, fixing);
-  } else {
-    fix_plan(plan, {{}, {}, offset});
-    scan->custom_exprs = fix_list(scan->custom_exprs, {{}, {}, offset});
+  void fix_remote_scan(RemotePlan* remote) const {
+    fix_outputs(&remote->scan.plan, {{entries_for(remote->scan_list), INDEX_VAR}});
+    remote->scan.scanrelid += offset;
   }
-  if (scan->scan.scanrelid) scan->scan.scanrelid += static_cast<Index>(offset);
-  ListCell* cell;
-  foreach (cell, scan->custom_plans) lfirst(cell) = fix_references(root, lfirst_node(Plan, cell), offset);
-}
 
-void fix_nestloop(NestLoop* loop, int offset) {
-  const Plan* plan = &loop->join.plan;
-  Source outer = {plan->lefttree->targetlist, OUTER_VAR}, inner = {plan->righttree->targetlist, INNER_VAR};
-  fix_plan(&loop->join.plan, {outer, inner, offset});
-  loop->join.joinqual = fix_list(loop->join.joinqual, {outer, inner, offset});
-  loop->nestParams = fix_list(loop->nestParams, {outer, {}, offset});
-}
-
-Plan* fix_references(PlannerInfo* root, Plan* plan, int offset) {
-  if (!plan) return nullptr;
-  switch (plan->type) {
-    case T_SeqScan:
-      reinterpret_cast<SeqScan*>(plan)->scanrelid += static_cast<Index>(offset);
-      fix_plan(plan, {{}, {}, offset});
-      break;
-    case T_RemotePlan: {
-      RemotePlan* remote = reinterpret_cast<RemotePlan*>(plan);
-      fix_plan(plan, {{make_tlist_from_pathtarget(make_target(remote->scan_list)), INDEX_VAR}, {}, offset});
-      remote->scan.scanrelid += static_cast<Index>(offset);
-      break;
+  void fix_custom_scan(CustomScan* scan) const {
+    if (scan->custom_scan_tlist || scan->scan.scanrelid == 0) {
+      Input scanned = {scan->custom_scan_tlist, INDEX_VAR};
+      fix_outputs(&scan->scan.plan, {scanned});
+      scan->custom_exprs = fix(scan->custom_exprs, {scanned});
+      scan->custom_scan_tlist = fix(scan->custom_scan_tlist);
+    } else {
+      fix_outputs(&scan->scan.plan);
+      scan->custom_exprs = fix(scan->custom_exprs);
     }
-    case T_SubqueryScan:
-      return fix_subquery_scan(root, reinterpret_cast<SubqueryScan*>(plan), offset);
-    case T_CustomScan:
-      fix_custom_scan(root, reinterpret_cast<CustomScan*>(plan), offset);
-      break;
-    case T_NestLoop:
-      fix_nestloop(reinterpret_cast<NestLoop*>(plan), offset);
-      break;
-    case T_Result:
-      if (plan->lefttree) fix_plan(plan, {{plan->lefttree->targetlist, OUTER_VAR}, {}, offset});
-      break;
-    case T_Append: {
-      ListCell* cell;
-      foreach (cell, reinterpret_cast<Append*>(plan)->appendplans) {
-        lfirst(cell) = fix_references(root, lfirst_node(Plan, cell), offset);
-      }
-      break;
-    }
-    default:
-      elog(ERROR, "unrecognized node type: %d", plan->type);
+    if (scan->scan.scanrelid) scan->scan.scanrelid += offset;
+    fix_all(scan->custom_plans);
   }
-  plan->lefttree = fix_references(root, plan->lefttree, offset);
-  plan->righttree = fix_references(root, plan->righttree, offset);
-  return plan;
-}
+
+  void fix_nestloop(NestLoop* loop) const {
+    Plan* plan = &loop->join.plan;
+    Input outer = {plan->lefttree->targetlist, OUTER_VAR}, inner = {plan->righttree->targetlist, INNER_VAR};
+    fix_outputs(plan, {outer, inner});
+    loop->join.joinqual = fix(loop->join.joinqual, {outer, inner});
+    loop->nestParams = fix(loop->nestParams, {outer});
+  }
+
+  /// From the top: a node is matched against the lists of its children as the planner made them.
+  Plan* fix_plan(Plan* plan) const {
+    if (!plan) return nullptr;
+    switch (plan->type) {
+      case T_SeqScan:
+        as<SeqScan>(plan)->scanrelid += offset;
+        fix_outputs(plan);
+        break;
+      case T_RemotePlan:
+        fix_remote_scan(as<RemotePlan>(plan));
+        break;
+      case T_SubqueryScan:
+        return fix_subquery_scan(as<SubqueryScan>(plan));
+      case T_CustomScan:
+        fix_custom_scan(as<CustomScan>(plan));
+        break;
+      case T_NestLoop:
+        fix_nestloop(as<NestLoop>(plan));
+        break;
+      case T_Result:
+      case T_Agg:
+        if (plan->lefttree)
+          fix_outputs(plan, {{plan->lefttree->targetlist, OUTER_VAR}});
+        else
+          fix_outputs(plan);
+        break;
+      case T_Append:
+        fix_all(as<Append>(plan)->appendplans);
+        [[fallthrough]];
+      case T_Sort:
+      case T_Unique:
+      case T_Limit:
+        pass_through(plan);
+        break;
+      default:
+        elog(ERROR, "unrecognized node type: %d", plan->type);
+    }
+    plan->lefttree = fix_plan(plan->lefttree);
+    plan->righttree = fix_plan(plan->righttree);
+    return plan;
+  }
+};
 
 }  // namespace
 
 Plan* set_plan_references(PlannerInfo* root, Plan* plan) {
-  int offset = list_length(root->glob->finalrtable);
-  root->glob->finalrtable = list_concat(root->glob->finalrtable, list_copy(root->parse->rtable));
-  return fix_references(root, plan, offset);
+  Fixer fixer = {root, static_cast<Index>(list_length(root->glob->finalrtable))};
+  root->glob->finalrtable = joined(root->glob->finalrtable, root->parse->rtable);
+  return fixer.fix_plan(plan);
 }
 
 }  // namespace host

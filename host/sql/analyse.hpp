@@ -1,19 +1,12 @@
 #pragma once
-// From a query by names to one whose names are resolved.
+// From the text of a query to its tree, with every name resolved and every expression typed.
 
-#include "host/nodes.h"
+#include "host/catalog/entries.hpp"
 #include "host/server.hpp"
 
 namespace host {
 
-/// Throws `Error` for a name that isn't known.
-::Query* analyse(const Query& query);
-
-struct Typed {
-  Oid type;
-  int32 typmod;
-};
-/// "numeric(10,2)"
-Typed parse_type(const std::string& name);
+/// Of the parameters only the types count. Throws `Error`.
+Query* analyse(const std::string& sql, const std::vector<Parameter>& parameters = {});
 
 }  // namespace host

@@ -10,12 +10,6 @@
 
 namespace {
 
-using host::call;
-using host::col;
-using host::literal;
-using host::op;
-using host::param;
-
 using Lines = std::vector<std::string>;
 
 // ---- the extension ----
@@ -149,7 +143,8 @@ Node* create_state_above(CustomScan*) {
 }
 const CustomScanMethods scan_methods_above = {"Pass on", create_state_above};
 
-Plan* plan_above(PlannerInfo*, RelOptInfo*, CustomPath*, List* tlist, List*, List* children) {
+Plan* plan_above(PlannerInfo*, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
+  if (!tlist) tlist = make_tlist_from_pathtarget(path->path.pathtarget);  // below a projection
   CustomScan* scan = makeNode(CustomScan);
   scan->scan.plan.targetlist = tlist;
   scan->scan.plan.lefttree = static_cast<Plan*>(linitial(children));
@@ -248,45 +243,37 @@ class Extension : public testing::Test {
     scanned_sql.clear();
   }
 
-  Lines run(const host::Query& query, const std::vector<host::Parameter>& parameters = {}) {
+  Lines run(const std::string& query, const std::vector<host::Parameter>& parameters = {}) {
     return server.run(query, parameters).lines();
   }
 
   host::Server server;
 };
 
-host::Query orders() { return host::Query().from("shop.orders"); }
-
 TEST_F(Extension, ColumnsAndFiltersFindTheirPlaces) {
   // The SQL returns the needed columns in the order of their use; what it can't filter and compute is done here.
-  auto query = orders().select(op(col("c"), "+", 100), "sum").select("b");
-  query.where("a", "=", 0).where(op(col("b"), "*", 2), ">", 30).where(literal("t", "bool"));
+  const char* query = "SELECT c + 100 AS sum, b FROM orders WHERE a = 0 AND b * 2 > 30 AND true";
   EXPECT_EQ(run(query), Lines({"121|22", "131|32"}));
   EXPECT_EQ(scanned_sql, Lines({"SELECT `c`, `b` FROM `shop`.`orders` WHERE `a` = 0"}));
   EXPECT_EQ(server.explain(query),
-            "Result  (cost=90.00..90.02 rows=1 width=8)\n"
+            "Result  (cost=90.90..118.39 rows=2 width=8)\n"
             "  One-Time Filter: t\n"
-            "  ->  Custom Scan (Made-up scan) on orders  (cost=90.00..90.02 rows=1 width=8)\n"
+            "  ->  Custom Scan (Made-up scan) on orders  (cost=90.90..118.38 rows=2 width=8)\n"
             "        Filter: ((b * 2) > 30)\n"
             "        Parallelism: 8\n");
 }
 
 TEST_F(Extension, SubqueryScansStayOnlyWhereTheyWork) {
-  auto inner = orders().select("b").select("a");
   struct {
-    host::Query query;
+    const char* query;
     bool stays;
     Lines rows;
   } cases[] = {
-      {host::Query().from(inner, "s").select("b").select("a"), false, {"11|12", "21|22", "31|32"}},
-      {host::Query().from(inner, "s").select("a").select("b"), true, {"12|11", "22|21", "32|31"}},
-      {host::Query().from(inner, "s").select("b").select("a").where("s.a", ">", 22), true, {"31|32"}},
-      {host::Query().from(inner, "s").select(op(col("a"), "+", col("b")), "sum"), true, {"23", "43", "63"}},
-      {host::Query()
-           .from("shop.local")
-           .from(orders().select("a").where("a", ">", col("id")), "s")
-           .select("s.a")
-           .where("id", "=", 20),
+      {"SELECT b, a FROM (SELECT b, a FROM orders) s", false, {"11|12", "21|22", "31|32"}},
+      {"SELECT a, b FROM (SELECT b, a FROM orders) s", true, {"12|11", "22|21", "32|31"}},
+      {"SELECT b, a FROM (SELECT b, a FROM orders) s WHERE s.a > 22", true, {"31|32"}},
+      {"SELECT a + b FROM (SELECT b, a FROM orders) s", true, {"23", "43", "63"}},
+      {"SELECT s.a FROM local, LATERAL (SELECT a FROM orders WHERE a > id) s WHERE id = 20",
        false,
        {"2011", "2021", "2031"}},
   };
@@ -302,25 +289,22 @@ TEST_F(Extension, SubqueryScansStayOnlyWhereTheyWork) {
 
 TEST_F(Extension, ParametersArrive) {
   behaviour.rows = 2;
-  auto local = host::Query().from("shop.local");
   // From the outer row of a nested loop: the scan starts over for each.
-  auto matching = orders().select("a").where("a", ">", op(col("id"), "+", 1));
-  auto lateral = host::Query().from("shop.local").from(matching, "o").select("word").select("a");
+  std::string lateral = "SELECT word, a FROM local, LATERAL (SELECT a FROM orders WHERE a > id + 1) o";
   EXPECT_EQ(run(lateral), Lines({"ten|1011", "ten|1021", "twenty|2011", "twenty|2021"}));
-  EXPECT_EQ(run(host::Query(lateral).where("a", ">", col("id")).where("a", "<", op(col("id"), "*", 102))),
-            Lines({"ten|1011", "twenty|2011", "twenty|2021"}));
+  EXPECT_EQ(run(lateral + " WHERE a > id AND a < id * 102"), Lines({"ten|1011", "twenty|2011", "twenty|2021"}));
+  // From the row for which a sub-select is evaluated.
+  EXPECT_EQ(run("SELECT (SELECT max(a) FROM orders WHERE a > id) FROM local"), Lines({"1021", "2021"}));
   // From an init plan that runs when the scan asks for the value.
-  auto one = host::Query().from("shop.local").select("id").where("word", "=", "ten");
-  EXPECT_EQ(run(orders().select("a").where("a", "<", host::Term(one))), Lines({"1011", "1021"}));
-  auto two = host::Query().from("shop.local").select("id");
-  EXPECT_THROW(run(orders().select("a").where("a", "<", host::Term(two))), host::Error);
+  EXPECT_EQ(run("SELECT a FROM orders WHERE a < (SELECT id FROM local WHERE word = 'ten')"), Lines({"1011", "1021"}));
+  EXPECT_THROW(run("SELECT a FROM orders WHERE a < (SELECT id FROM local)"), host::Error);
   // From the caller.
-  EXPECT_EQ(run(orders().select("a").where("a", "<", param(1, "int4")), {{"int4", "7"}}), Lines({"711", "721"}));
+  EXPECT_EQ(run("SELECT a FROM orders WHERE a < $1", {{"int4", "7"}}), Lines({"711", "721"}));
   EXPECT_EQ(scanned_sql.back(), "SELECT `a` FROM `shop`.`orders` WHERE `a` < ?");
 }
 
 TEST_F(Extension, FailuresLeaveNothingBehind) {
-  auto query = orders().select("a");
+  auto query = "SELECT a FROM orders";
   run(query);
   Size before = MemoryContextMemAllocated(TopMemoryContext);
   for (int i = 0; i < 2000; i++) {
@@ -348,7 +332,7 @@ TEST_F(Extension, CancelEndsTheStatement) {
       while (!stop.stop_requested()) server.cancel();
     });
     try {
-      run(orders().select("a"));
+      run("SELECT a FROM orders");
     } catch (const host::Error& error) {
       sqlstate = error.sqlstate;
     }
@@ -356,61 +340,15 @@ TEST_F(Extension, CancelEndsTheStatement) {
   EXPECT_EQ(sqlstate, "57014");
   EXPECT_TRUE(started.empty());
   behaviour.wait_at = 0;
-  EXPECT_EQ(run(orders().select("a")).size(), 3u);
+  EXPECT_EQ(run("SELECT a FROM orders").size(), 3u);
 }
 
 TEST_F(Extension, ExplainAnalyzeAsksTheExtensionFirst) {
-  std::string explained =
-      server.explain_analyze(host::Query().from(orders().select("b"), "s").select("b").where("b", ">", 11));
+  std::string explained = server.explain_analyze("SELECT b FROM (SELECT b FROM orders) s WHERE b > 11");
   EXPECT_NE(explained.find("rows=2 loops=1)\n  Filter: (b > 11)\n  ->  Custom Scan (Made-up scan) on orders"),
             std::string::npos)
       << explained;
   EXPECT_NE(explained.find("rows=1000 loops=1)\n        Parallelism: 8\n"), std::string::npos) << explained;
-}
-
-// ---- plans made by hand ----
-
-Plan* rows_of(std::initializer_list<int> values) {
-  Append* append = makeNode(Append);
-  for (int value : values) {
-    Result* result = makeNode(Result);
-    Const* constant = makeConst(INT4OID, -1, InvalidOid, 4, Int32GetDatum(value), false, true);
-    result->plan.targetlist = list_make1(makeTargetEntry(reinterpret_cast<Expr*>(constant), 1, nullptr, false));
-    append->appendplans = lappend(append->appendplans, result);
-    append->plan.targetlist = result->plan.targetlist;
-  }
-  return &append->plan;
-}
-
-TEST_F(Extension, NestedLoopsJoin) {
-  struct {
-    JoinType type;
-    Lines rows;
-  } cases[] = {{JOIN_INNER, {"2|2", "3|3", "3|3"}},
-               {JOIN_LEFT, {"1|NULL", "2|2", "3|3", "3|3"}},
-               {JOIN_SEMI, {"2|2", "3|3"}},
-               {JOIN_ANTI, {"1|NULL"}}};
-  for (const auto& test : cases) {
-    auto plan = [&test] {
-      NestLoop* loop = makeNode(NestLoop);
-      loop->join.jointype = test.type;
-      loop->join.plan.lefttree = rows_of({1, 2, 3});
-      loop->join.plan.righttree = rows_of({2, 3, 4, 3});
-      Var *outer = makeVar(OUTER_VAR, 1, INT4OID, -1, InvalidOid, 0),
-          *inner = makeVar(INNER_VAR, 1, INT4OID, -1, InvalidOid, 0);
-      OpExpr* equal = makeNode(OpExpr);
-      equal->opno = host::operator_id("=", INT4OID, INT4OID);
-      equal->opresulttype = BOOLOID;
-      equal->args = list_make2(outer, inner);
-      loop->join.joinqual = list_make1(equal);
-      loop->join.plan.targetlist = list_make2(makeTargetEntry(reinterpret_cast<Expr*>(outer), 1, nullptr, false),
-                                              makeTargetEntry(reinterpret_cast<Expr*>(inner), 2, nullptr, false));
-      PlannedStmt* statement = makeNode(PlannedStmt);
-      statement->planTree = &loop->join.plan;
-      return statement;
-    };
-    EXPECT_EQ(server.run(plan).lines(), test.rows);
-  }
 }
 
 }  // namespace

@@ -9,12 +9,16 @@
 
 namespace {
 
-using host::literal;
+std::string literal(const std::string& value, const std::string& type) { return "'" + value + "'::" + type; }
+
+std::string op(const std::string& left, const char* name, const std::string& right) {
+  return left + " " + name + " " + right;
+}
 
 /// The one value as text, or the SQLSTATE of its failure.
-std::string evaluate(host::Term term) {
+std::string evaluate(const std::string& expression) {
   try {
-    return host::Server().run(host::Query().select(std::move(term), "value")).lines().at(0);
+    return host::Server().run("SELECT " + expression).lines().at(0);
   } catch (const host::Error& error) {
     return error.sqlstate;
   }
@@ -35,6 +39,13 @@ TEST(Values, Operators) {
       {"float8", "NaN", ">", "float8", "1e308", "t"},
       {"numeric", "-1.10", "+", "numeric", "0.1", "-1.00"},
       {"numeric", "1.10", "=", "numeric", "1.1", "t"},
+      {"numeric", "1", "/", "numeric", "3", "0.33333333333333333333"},
+      {"numeric", "-200000", "/", "numeric", "0.3", "-666666.666666666667"},
+      {"numeric", "0", "/", "numeric", "7", "0.00000000000000000000"},
+      {"numeric", "1", "/", "numeric", "0.0", "22012"},
+      {"numeric", "-7.5", "%", "numeric", "2", "-1.5"},
+      {"time", "23:00", "+", "interval", "1 day 02:00", "01:00:00"},
+      {"timestamp", "2000-01-03 01:00", "-", "timestamp", "2000-01-01", "2 days 01:00:00"},
       {"varchar(5)", "abc", "<", "text", "abd", "t"},
       {"bpchar(5)", "ab", "=", "bpchar", "ab", "t"},
       {"text", "a", "||", "text", "b", "ab"},
@@ -89,10 +100,12 @@ TEST(Values, CastsBetweenNumbers) {
       {"int8", "float8", "9223372036854775808", "22003"},
       {"int8", "float8", "NaN", "22003"},
       {"float4", "float8", "1e39", "22003"},
+      {"int4", "numeric", "-2.5", "-3"},
+      {"int2", "numeric", "32767.5", "22003"},
       {"numeric", "float8", "0.1", "0.1"},
   };
   for (const auto& test : cases)
-    EXPECT_EQ(evaluate(host::call(test.target, literal(test.value, test.type))), test.result)
+    EXPECT_EQ(evaluate(literal(test.value, test.type) + "::" + test.target), test.result)
         << test.target << " of " << test.type << " " << test.value;
 }
 
@@ -116,6 +129,7 @@ TEST(Values, NumericArithmeticIsExact) {
     EXPECT_EQ(evaluate(op(left, "+", right)), text(__int128{a} + b, scale));
     EXPECT_EQ(evaluate(op(left, "-", right)), text(__int128{a} - b, scale));
     EXPECT_EQ(evaluate(op(left, "*", right)), text(__int128{a} * b, 2 * scale));
+    EXPECT_EQ(evaluate(op(left, "%", right)), b ? text(__int128{a} % b, scale) : "22012");
     EXPECT_EQ(evaluate(op(left, "<", right)), a < b ? "t" : "f");
   }
 }

@@ -93,6 +93,32 @@ void round(int16*& digits, int& ndigits, int& weight, int decimals) {
   }
 }
 
+/// a / b, cut off below the digit of that weight. Long division that finds each digit bit by bit.
+Numeric truncated_quotient(Numeric a, Numeric b, int lowest) {
+  if (count(b) == 0) host::division_by_zero();
+  int highest = a->weight - b->weight, ndigits = std::max(highest - lowest + 1, 0);
+  int16* digits = static_cast<int16*>(palloc0((ndigits + 1) * sizeof(int16)));
+  Numeric rest = a;
+  for (int i = 0; i < ndigits; i++)
+    for (int16 bit = 8192; bit > 0; bit /= 2) {
+      Numeric part = host::multiply_numeric(b, make(0, highest - i, &bit, 1, 0));
+      if (compare_magnitudes(part, rest) > 0) continue;
+      rest = combine_magnitudes(rest, part, 0, true);
+      digits[i] = static_cast<int16>(digits[i] + bit);
+    }
+  return make(sign(a) ^ sign(b), highest, digits, ndigits, 0);
+}
+
+Numeric rounded(Numeric value, int decimals) {
+  int ndigits = count(value), weight = value->weight;
+  int16 few[32];
+  int16* room = ndigits < 32 ? few : static_cast<int16*>(palloc((ndigits + 1) * sizeof(int16)));
+  int16* digits = room + 1;
+  memcpy(digits, value->digits, ndigits * sizeof(int16));
+  round(digits, ndigits, weight, decimals);
+  return make(sign(value), weight, digits, ndigits, decimals);
+}
+
 }  // namespace
 
 Datum numeric(FunctionCallInfo fcinfo) {
@@ -100,13 +126,7 @@ Datum numeric(FunctionCallInfo fcinfo) {
   int32 typmod = DatumGetInt32(fcinfo->arg[1]);
   if (typmod < VARHDRSZ || sign(value) == not_a_number) return PointerGetDatum(value);
   int precision = (typmod - VARHDRSZ) >> 16, decimals = (typmod - VARHDRSZ) & 0xffff;
-  int ndigits = count(value), weight = value->weight;
-  int16 few[32];
-  int16* room = ndigits < 32 ? few : static_cast<int16*>(palloc((ndigits + 1) * sizeof(int16)));
-  int16* digits = room + 1;
-  memcpy(digits, value->digits, ndigits * sizeof(int16));
-  round(digits, ndigits, weight, decimals);
-  Numeric result = make(sign(value), weight, digits, ndigits, decimals);
+  Numeric result = rounded(value, decimals);
   if (count(result) > 0) {
     int whole = result->weight * digits_each;
     for (int first = result->digits[0]; first > 0; first /= 10) whole++;
@@ -204,6 +224,19 @@ Numeric multiply_numeric(Numeric a, Numeric b) {
     digits[i] = static_cast<int16>(sums[i] % base);
   }
   return make(sign(a) ^ sign(b), a->weight + b->weight + 1, digits, ndigits, scale(a) + scale(b));
+}
+
+Numeric divide_numeric(Numeric a, Numeric b) {
+  constexpr int significant_digits = 16, most_decimals = 1000;
+  if (sign(a) == not_a_number || sign(b) == not_a_number) return make_nan();
+  int weight = a->weight - b->weight - (digit(a, a->weight) <= digit(b, b->weight));  // of the quotient, about
+  int decimals = std::min(std::max({significant_digits - weight * digits_each, scale(a), scale(b)}), most_decimals);
+  return rounded(truncated_quotient(a, b, -(decimals / digits_each + 1)), decimals);
+}
+
+Numeric numeric_remainder(Numeric a, Numeric b) {
+  if (sign(a) == not_a_number || sign(b) == not_a_number) return make_nan();
+  return add_numeric(a, multiply_numeric(truncated_quotient(a, b, 0), b), true);
 }
 
 }  // namespace host

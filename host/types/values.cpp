@@ -68,6 +68,8 @@ void out_of_range(Oid type) {
           (errcode(ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE), errmsg("%s out of range", NameStr(type_row(type)->typname))));
 }
 
+void division_by_zero() { ereport(ERROR, (errcode(ERRCODE_DIVISION_BY_ZERO), errmsg("division by zero"))); }
+
 Datum fit_integer(Oid type, __int128 number) {
   int64 fitting = type == INT2OID   ? static_cast<int16>(number)
                   : type == INT4OID ? static_cast<int32>(number)

@@ -18,12 +18,6 @@
 namespace engine {
 namespace {
 
-using host::call;
-using host::col;
-using host::literal;
-using host::op;
-using host::param;
-
 using Crossing = HostMemory;
 
 /// Runs the body as an exported function, for a host that reports what it raises: "22003 numeric field overflow".
@@ -223,38 +217,41 @@ TEST_F(Crossing, Expressions) {
     return "Variable { ty: " + std::string(type) + ", varno: DirectVar, attrno: " + std::to_string(number) + " }";
   };
   struct {
-    host::Term term;
+    const char* expression;
     std::string expected;  // empty: not supported
   } cases[] = {
-      {col("id"), var("INT4", 2)},
-      {col("raw"), ""},
+      {"id", var("INT4", 2)},
+      {"raw", ""},
       // The types of the actual arguments count. A column of another text type is relabelled, which leaves no trace.
-      {op(col("id"), "<", literal("7", "int8")),
-       "LTi4i8 { inputs: [" + var("INT4", 2) + ", Constant { val: Some(INT8(7)), typ: INT8 }] }"},
-      {op(col("word"), "=", "x"), "TextEqr { input: [" + var("BINARY", 4) +
-                                      ", Constant { val: Some(BINARY([120])), typ: BINARY }], typ: BOOL, "
-                                      "collation: \"utf8mb4_general_ci\" }"},
-      {op(col("other"), "=", "x"), ""},
+      {"id < int8 '7'", "LTi4i8 { inputs: [" + var("INT4", 2) + ", Constant { val: Some(INT8(7)), typ: INT8 }] }"},
+      {"word = 'x'", "TextEqr { input: [" + var("BINARY", 4) +
+                         ", Constant { val: Some(BINARY([120])), typ: BINARY }], typ: BOOL, "
+                         "collation: \"utf8mb4_general_ci\" }"},
+      {"other = 'x'", ""},
       // The padding is gone that storage nodes don't send either.
-      {op(col("code"), "=", literal("x", "bpchar(4)")),
+      {"code = 'x'::bpchar(4)",
        "BpcharEq { input: [" + var("BINARY", 6) +
            ", Constant { val: Some(BINARY([120])), typ: BINARY }], typ: BOOL, collation: \"utf8mb4_0900_bin\" }"},
-      {host::every({is_null(col("id")), op(col("id"), "=", 1)}), ""},
-      {host::every({op(col("id"), "=", col("id"))}),
-       "EQi4i4 { inputs: [" + var("INT4", 2) + ", " + var("INT4", 2) + "] }"},
-      {host::negate(op(col("id"), "=", col("id"))),
+      {"id IS NULL AND id = 1", ""},
+      {"id = id", "EQi4i4 { inputs: [" + var("INT4", 2) + ", " + var("INT4", 2) + "] }"},
+      {"NOT id = id",
        "ScalarBool { input: [EQi4i4 { inputs: [" + var("INT4", 2) + ", " + var("INT4", 2) + "] }], ty: NOT }"},
-      {param(3, "int8"), "Parameter { external: true, paramid: 3, typ: INT8 }"},
-      {call("int4", col("small")), "Casti2toi4 { input: [" + var("INT2", 1) + "], typ: INT4 }"},
-      {call("float4", call("float8", col("id"))), ""},
-      {host::coalesce({col("id"), literal("7", "int4")}),
+      {"$3", "Parameter { external: true, paramid: 3, typ: INT8 }"},
+      {"small::int4", "Casti2toi4 { input: [" + var("INT2", 1) + "], typ: INT4 }"},
+      {"id::float8::float4", ""},
+      {"coalesce(id, 7)",
        "ScalarCoalesce { input: [" + var("INT4", 2) + ", Constant { val: Some(INT4(7)), typ: INT4 }] }"},
   };
   for (const auto& test : cases) {
-    ::Query* query = host::analyse(host::Query().from("shop.goods").select(test.term, "x"));
+    ::Query* query = host::analyse("SELECT " + std::string(test.expression) + " FROM goods", {3, {"int8", "0"}});
     Expr expr = ExprTransform().expr(static_cast<::Node*>(linitial(query->targetList)));
     EXPECT_EQ(expr ? expr->debug_text() : "", test.expected);
   }
+  // An AND of one clause, which no query's text has, is that clause.
+  auto clause = linitial_node(TargetEntry, host::analyse("SELECT id = id FROM goods")->targetList)->expr;
+  EXPECT_EQ(
+      ExprTransform().expr(reinterpret_cast<::Node*>(makeBoolExpr(AND_EXPR, list_make1(clause), -1)))->debug_text(),
+      ExprTransform().expr(reinterpret_cast<::Node*>(clause))->debug_text());
 }
 
 Aggref* aggregate(const char* name, Oid argument, AggSplit split) {

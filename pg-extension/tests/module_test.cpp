@@ -12,13 +12,6 @@
 
 namespace {
 
-using host::call;
-using host::col;
-using host::literal;
-using host::op;
-using host::param;
-using host::Query;
-
 using Lines = std::vector<std::string>;
 
 constexpr const char* types[] = {"int2",          "int4",        "int8", "float4", "float8",
@@ -69,11 +62,11 @@ class Module : public testing::Test {
   }
   static void TearDownTestSuite() { delete node; }
 
-  Lines run(const Query& query, const std::vector<host::Parameter>& parameters = {}) {
+  Lines run(const std::string& query, const std::vector<host::Parameter>& parameters = {}) {
     return server.run(query, parameters).lines();
   }
 
-  std::string failure_of(const Query& query) {
+  std::string failure_of(const std::string& query) {
     try {
       server.run(query);
     } catch (const host::Error& error) {
@@ -104,44 +97,31 @@ TEST_F(Module, Loads) {
 
 // The host can run every query without the module. What it delivers then is right.
 TEST_F(Module, DeliversWhatTheHostDelivers) {
-  Query all = Query().from("shop.all_types");
-  for (size_t i = 0; i < std::size(types); i++) all.select("c" + std::to_string(i));
-  auto names = Query().from("shop.all_types").select("c6").select("c1").select("c5");
-  auto lateral = Query().from("shop.few").where("few.id", "=", col("number")).select("word").select("id");
-  auto by_letter = Query().from("shop.few").where("code", "=", col("letter")).select("word").select("code");
+  const std::string names = "SELECT c6, c1, c5 FROM all_types", from_names = " FROM (" + names + ") s";
+  const std::string by_number = " FROM local, LATERAL (SELECT word, id FROM few WHERE few.id = number) f";
   struct {
-    Query query;
+    std::string query;
     const char* node;  // does the work, or most of it
     std::vector<host::Parameter> parameters = {};
   } cases[] = {
-      {all, "Custom Scan (CustomRemoteScan) on all_types"},
+      {"SELECT * FROM all_types", "Custom Scan (CustomRemoteScan) on all_types"},
       // Computed and filtered by the host, the engine and the storage node.
-      {Query(all).select(op(col("c1"), "*", 2), "double").where("c1", "<", 5000).where("c6", ">", "näme 4"),
+      {"SELECT *, c1 * 2 FROM all_types WHERE c1 < 5000 AND c6 > 'näme 4'",
        "Custom Scan (CustomRemoteScan) on all_types"},
       // Subqueries: as they are, with other columns, and filtered.
-      {Query().from(names, "s").select("c6").select("c1").select("c5"), "Custom Scan (CustomSubqueryScan)"},
-      {Query().from(names, "s").select("c5").select("c6"), "Custom Scan (CustomSubqueryScan)"},
-      {Query().from(names, "s").select("c1").where("s.c5", "<", "7750.5"), "Custom Scan (CustomSubqueryScan)"},
-      {Query().from(names, "s").select("c1").where(is_null(col("c5"))), "Subquery Scan on s"},
+      {"SELECT c6, c1, c5" + from_names, "Custom Scan (CustomSubqueryScan)"},
+      {"SELECT c5, c6" + from_names, "Custom Scan (CustomSubqueryScan)"},
+      {"SELECT c1" + from_names + " WHERE s.c5 < 7750.5", "Custom Scan (CustomSubqueryScan)"},
+      {"SELECT c1" + from_names + " WHERE c5 IS NULL", "Subquery Scan on s"},
       // Parameters: from outer rows, from an init plan, from the caller.
-      {Query().from("shop.local").from(lateral, "f").select("number").select("word"), "CustomRemoteScan"},
-      {Query().from("shop.local").from(by_letter, "f").select("letter").select("code"), "CustomRemoteScan"},
-      {Query()
-           .from("shop.local")
-           .from(lateral, "f")
-           .select("word")
-           .where(host::any({is_null(col("number")), op(col("f.id"), ">", col("number")), op(col("f.id"), "=", 3)})),
-       "Subquery Scan on f"},
-      {Query()
-           .from("shop.few")
-           .select("word")
-           .where("id", "=", host::Term(Query().from("shop.local").select("number").where("number", ">", 2))),
+      {"SELECT number, word" + by_number, "CustomRemoteScan"},
+      {"SELECT letter, code FROM local, LATERAL (SELECT word, code FROM few WHERE code = letter) f",
        "CustomRemoteScan"},
-      {Query().from("shop.few").select("word").where("id", "<", param(1, "int4")), "CustomRemoteScan", {{"int4", "3"}}},
+      {"SELECT word" + by_number + " WHERE number IS NULL OR f.id > number OR f.id = 3", "Subquery Scan on f"},
+      {"SELECT word FROM few WHERE id = (SELECT number FROM local WHERE number > 2)", "CustomRemoteScan"},
+      {"SELECT word FROM few WHERE id < $1", "CustomRemoteScan", {{"int4", "3"}}},
       // A condition that is the same for every row, above and below.
-      {Query().from(Query(names).where(param(1, "int4"), "=", 1), "s").select("c1").where(param(1, "int4"), "=", 1),
-       "CustomRemoteScan",
-       {{"int4", "1"}}},
+      {"SELECT c1 FROM (" + names + " WHERE $1 = 1) s WHERE $1 = 1", "CustomRemoteScan", {{"int4", "1"}}},
   };
   for (auto& test : cases) {
     std::string plan = server.explain(test.query, test.parameters);
@@ -157,15 +137,13 @@ TEST_F(Module, DeliversWhatTheHostDelivers) {
 }
 
 TEST_F(Module, ManyScansAtOnce) {
-  Query query;
-  for (int i = 0; i < 40; i++) query.from("shop.few", "t" + std::to_string(i));
-  for (int i = 0; i < 40; i++) query.where(col("t" + std::to_string(i) + ".id"), "=", 2);
-  EXPECT_EQ(run(query.select("t39.word")), Lines({"two"}));
+  std::string query = "SELECT t39.word FROM few t0";
+  for (int i = 1; i < 40; i++) query += " JOIN few t" + std::to_string(i) + " ON t" + std::to_string(i) + ".id = 2";
+  EXPECT_EQ(run(query + " WHERE t0.id = 2"), Lines({"two"}));
 }
 
 TEST_F(Module, ExplainsWhatWasCounted) {
-  auto names = Query().from("shop.all_types").select("c6").select("c1");
-  std::string explained = server.explain_analyze(Query().from(names, "s").select("c1").where("s.c1", "<", 10));
+  std::string explained = server.explain_analyze("SELECT c1 FROM (SELECT c6, c1 FROM all_types) s WHERE c1 < 10");
   EXPECT_NE(explained.find("rows=9 loops=1"), std::string::npos) << explained;
   EXPECT_NE(explained.find("rows=9000 loops=1"), std::string::npos) << explained;
 }
@@ -173,18 +151,17 @@ TEST_F(Module, ExplainsWhatWasCounted) {
 TEST_F(Module, FailuresAreTheHosts) {
   Size before = 0;
   for (int i = 0; i < 3; i++) {
-    std::pair<Query, const char*> cases[] = {
-        {Query().from("shop.missing").select("id"), "XX000 Internal error ERROR 1146 "},
-        {Query().from("shop.unreachable").select("id"), "XX000 Internal error ERROR 2002 "},
-        {Query().from("shop.forbidden").select("id"), "XX000 Internal error ERROR 1045 "},
-        {Query().from("shop.wide_values").select("amount"), "22003 numeric field overflow @"},
-        {Query().from("shop.wide_values").select("word"),
-         "XX000 value too long for type character varying(4) @pg-extension/src/types:"},
+    std::pair<const char*, const char*> cases[] = {
+        {"SELECT id FROM missing", "XX000 Internal error ERROR 1146 "},
+        {"SELECT id FROM unreachable", "XX000 Internal error ERROR 2002 "},
+        {"SELECT id FROM forbidden", "XX000 Internal error ERROR 1045 "},
+        {"SELECT amount FROM wide_values", "22003 numeric field overflow @"},
+        {"SELECT word FROM wide_values", "XX000 value too long for type character varying(4) @pg-extension/src/types:"},
     };
     for (const auto& [query, expected] : cases) {
       std::string failure = failure_of(query);
       EXPECT_EQ(failure.substr(0, strlen(expected)), expected) << failure;
-      EXPECT_EQ(run(Query().from("shop.few").select("word")).size(), 3u);
+      EXPECT_EQ(run("SELECT word FROM few").size(), 3u);
     }
     if (i == 0) before = MemoryContextMemAllocated(TopMemoryContext);
   }
@@ -192,11 +169,10 @@ TEST_F(Module, FailuresAreTheHosts) {
 }
 
 TEST_F(Module, WaitsAndCanBeCancelled) {
-  Query slow = Query().from("shop.slow").select("id");
+  const char* slow = "SELECT id FROM slow";
   EXPECT_EQ(run(slow), Lines({"1", "2"}));  // in 2.5 seconds: longer than the module waits at once
   Size before = MemoryContextMemAllocated(TopMemoryContext);
-  Query endless = Query().from("shop.endless").select("id");
-  for (const Query& query : {slow, endless, Query().from(endless, "e").select("id").where("e.id", "<", 0)}) {
+  for (const char* query : {slow, "SELECT id FROM endless", "SELECT id FROM (SELECT id FROM endless) e WHERE id < 0"}) {
     std::jthread impatient([this](std::stop_token stop) {
       while (!stop.stop_requested()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -206,7 +182,7 @@ TEST_F(Module, WaitsAndCanBeCancelled) {
     EXPECT_EQ(failure_of(query), "57014 canceling statement due to user request @");
   }
   EXPECT_EQ(MemoryContextMemAllocated(TopMemoryContext), before);
-  EXPECT_EQ(run(Query().from("shop.few").select("word")).size(), 3u);
+  EXPECT_EQ(run("SELECT word FROM few").size(), 3u);
 }
 
 }  // namespace

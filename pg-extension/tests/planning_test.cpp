@@ -159,10 +159,10 @@ TEST_F(Planning, ProjectionsRun) {
   set_rel_pathlist_hook = offer_projection;
   server.add_shard(1, {node.host, node.port(), node.user, node.password});
   server.create_table({.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}}, .shard = 1});
-  auto query = host::Query().from("shop.few").select("id").select("word");
+  std::string query = "SELECT id, word FROM few";
   EXPECT_EQ(server.run(query).lines(), std::vector<std::string>({"1|one", "2|two"}));
   // Conditions that are the same for every row are checked above the projection.
-  auto gated = host::Query(query).where(host::param(1, "int4"), "=", 1);
+  std::string gated = query + " WHERE $1 = 1";
   EXPECT_EQ(server.run(gated, {{"int4", "1"}}).rows.size(), 2u);
   EXPECT_EQ(server.run(gated, {{"int4", "2"}}).rows.size(), 0u);
   EXPECT_GT(get_mysql_snapshot_donor_thread(1, GetShardMasterNodeId(1)), 0u);

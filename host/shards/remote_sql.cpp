@@ -1,25 +1,13 @@
-// Scans of sharded tables: the SQL for the storage node, and the server's own way to run it.
-
-#include <initializer_list>
+#include "host/shards/remote_sql.hpp"
 
 #include "host/base/settings.hpp"
 #include "host/catalog/entries.hpp"
-#include "host/executor/node_kind.hpp"
-#include "host/planner/stages.hpp"
-#include "host/shards/sharding.hpp"
+#include "host/catalog/tables.hpp"
+#include "host/nodes/traversal.hpp"
 #include "host/types/values.hpp"
-
-struct RemotePlanState {
-  ScanState ss;
-  MemoryContext answer;
-  ListCell* next_row;  // char**
-  bool started;
-};
 
 namespace host {
 namespace {
-
-// ---- SQL ----
 
 struct Sql {
   StringInfoData text;
@@ -80,7 +68,7 @@ bool append_expression(Sql* sql, const Node* expr) {
       return compares_alike(exprType(expr));
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<const OpExpr*>(expr);
-      if (op->opresulttype != BOOLOID) return false;
+      if (op->opresulttype != BOOLOID || !compares_alike(type_of(linitial(op->args)))) return false;
       if (!append_expression(sql, static_cast<Node*>(linitial(op->args)))) return false;
       appendStringInfo(&sql->text, " %s ", NameStr(operator_row(op->opno)->oprname));
       return append_expression(sql, static_cast<Node*>(lsecond(op->args)));
@@ -143,11 +131,9 @@ List* columns_to_read(List* tlist, List* quals) {
   return columns ? columns : list_make1(makeConst(INT4OID, -1, InvalidOid, 4, Int32GetDatum(1), false, true));
 }
 
-// ---- execution ----
+}  // namespace
 
-RemotePlanState* remote(PlanState* node) { return reinterpret_cast<RemotePlanState*>(node); }
-
-char* with_values(const RemotePlan* plan, PlanState* node) {
+char* remote_sql_with_values(const RemotePlan* plan, ExprContext* context) {
   StringInfoData sql;
   initStringInfo(&sql);
   int written = 0;
@@ -155,76 +141,19 @@ char* with_values(const RemotePlan* plan, PlanState* node) {
   forboth(param, plan->params, location, plan->param_locations) {
     appendBinaryStringInfo(&sql, plan->prepared_sql + written, lfirst_int(location) - written);
     bool isnull;
-    Datum value = ExecEvalExpr(ExecInitExpr(static_cast<Expr*>(lfirst(param)), node), node->ps_ExprContext, &isnull);
-    append_literal(&sql, exprType(static_cast<Node*>(lfirst(param))), value, isnull);
+    Datum value = ExecEvalExpr(ExecInitExpr(lfirst_node(Expr, param), nullptr), context, &isnull);
+    append_literal(&sql, type_of(lfirst(param)), value, isnull);
     written = lfirst_int(location) + 1;
   }
   appendStringInfoString(&sql, plan->prepared_sql + written);
   return sql.data;
 }
 
-PlanState* init(Plan* plan, EState* estate, int) {
-  RemotePlanState* state = makeNode(RemotePlanState);
-  init_plan_state(&state->ss.ps, plan, estate);
-  open_scan_relation(&state->ss, reinterpret_cast<RemotePlan*>(plan)->scan.scanrelid);
-  List* columns = make_tlist_from_pathtarget(make_target(reinterpret_cast<RemotePlan*>(plan)->scan_list));
-  ExecInitScanTupleSlot(estate, &state->ss, ExecTypeFromTL(columns, false));
-  init_projection(&state->ss.ps, state->ss.ss_ScanTupleSlot->tts_tupleDescriptor);
-  state->answer = AllocSetContextCreate(estate->es_query_cxt, "answer", ALLOCSET_DEFAULT_SIZES);
-  return &state->ss.ps;
-}
-
-TupleTableSlot* next_row(ScanState* node) {
-  RemotePlanState* state = reinterpret_cast<RemotePlanState*>(node);
-  if (!state->started) {
-    state->started = true;
-    MemoryContextReset(state->answer);
-    MemoryContext old_context = MemoryContextSwitchTo(state->answer);
-    List* rows = query_storage_node(node->ss_currentRelation->rd_rel->relshardid,
-                                    with_values(reinterpret_cast<RemotePlan*>(node->ps.plan), &node->ps));
-    MemoryContextSwitchTo(old_context);
-    state->next_row = list_head(rows);
-  }
-  TupleTableSlot* slot = ExecClearTuple(node->ss_ScanTupleSlot);
-  if (!state->next_row) return slot;
-  char** row = static_cast<char**>(lfirst(state->next_row));
-  state->next_row = lnext(state->next_row);
-  MemoryContext old_context = MemoryContextSwitchTo(node->ps.ps_ExprContext->ecxt_per_tuple_memory);
-  for (int i = 0; i < slot->tts_tupleDescriptor->natts; i++) {
-    const FormData_pg_attribute* column = TupleDescAttr(slot->tts_tupleDescriptor, i);
-    slot->tts_isnull[i] = !row[i];
-    if (!row[i]) continue;
-    const char* text = column->atttypid != BOOLOID ? row[i] : *row[i] == '0' ? "f" : "t";
-    slot->tts_values[i] = input_value(column->atttypid, column->atttypmod, text);
-  }
-  MemoryContextSwitchTo(old_context);
-  return ExecStoreVirtualTuple(slot);
-}
-
-TupleTableSlot* next(PlanState* node) { return ExecScan(&remote(node)->ss, next_row, nullptr); }
-
-void rescan(PlanState* node) {
-  ExecScanReScan(&remote(node)->ss);
-  remote(node)->started = false;
-}
-
-void end(PlanState* node) { close_scan_relation(&remote(node)->ss); }
-
-}  // namespace
-
-bool enable_remote_filter;
-
-const NodeKind remote_kind = {init, next, rescan, end};
-
-RemotePlan* create_remote_plan(PlannerInfo* root, RemotePath* path, List* tlist, List* clauses) {
-  const RelOptInfo* rel = path->path.parent;
-  Sql where = {{}, table(planner_rt_fetch(rel->relid, root)->relid), NIL, NIL}, select = where;
+void write_remote_sql(RemotePlan* plan, Oid relation) {
+  Sql where = {{}, table(relation), NIL, NIL}, select = where;
   initStringInfo(&where.text);
-  RemotePlan* plan = makeNode(RemotePlan);
-  plan->scan.scanrelid = rel->relid;
-  plan->scan.plan.targetlist = tlist;
-  plan->scan.plan.qual = append_filter(&where, clauses);
-  plan->scan_list = columns_to_read(tlist, plan->scan.plan.qual);
+  plan->scan.plan.qual = append_filter(&where, plan->scan.plan.qual);
+  plan->scan_list = columns_to_read(plan->scan.plan.targetlist, plan->scan.plan.qual);
 
   initStringInfo(&select.text);
   const char* separator = "SELECT ";
@@ -245,7 +174,6 @@ RemotePlan* create_remote_plan(PlannerInfo* root, RemotePath* path, List* tlist,
   plan->prepared_sql = select.text.data;
   plan->params = where.params;
   plan->param_locations = where.locations;
-  return plan;
 }
 
 }  // namespace host
