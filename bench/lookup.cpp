@@ -139,6 +139,25 @@ double bare_join(const Table& outer, const Table& inner, const BareIndex& index)
   return out.total;
 }
 
+/// The same loop through our cursor: what no node can be faster than.
+double cursor_join(const Table& outer) {
+  auto cursor = block_on(INDEX_CURSOR_OPEN(nullptr, "", "", "PRIMARY", false, 0));
+  cursor->set_read_fields(fields);
+  MutableColumn builders[] = {MutableColumn(INT8), MutableColumn(INT8)};
+  int64_t total = 0;
+  auto add_up = [&] { total += sum(DataBlock::from_builders(builders).column(1).typed_array<int64_t>()); };
+  for (size_t i = 0; i < outer.k.size(); i++) {
+    const std::optional<Value> key[] = {Value{INT8, outer.k[i]}};
+    cursor->reset_range();
+    cursor->set_lower_bound(key, true);
+    cursor->set_upper_bound(key, true);
+    while (size_t rows = cursor->fetch(builders, block_rows)) total += rows * outer.v[i];
+    if (builders[0].len() >= block_rows) add_up();
+  }
+  add_up();
+  return total;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -153,16 +172,17 @@ int main(int argc, char** argv) {
   Table inner(1'000'000, 2);
   inner.serve();
   BareIndex index(inner);
-  auto join = [&](std::string_view name, size_t outer_rows, uint64_t inner_tasks) {
-    if (!bench.wants(name)) return;
-    Table outer(inner.k.size(), 3);
-    outer.k.resize(outer_rows);
-    std::vector<DataBlock> blocks = outer.blocks();
-    bench.compare_answers(
-        name, [&] { return checksum(lookup_join(blocks, inner_tasks)); },
-        [&] { return bare_join(outer, inner, index); });
+  Table outer(inner.k.size(), 3);
+  std::vector<DataBlock> blocks = outer.blocks();
+  auto ours = [&](uint64_t inner_tasks) {
+    return [&, inner_tasks] { return checksum(lookup_join(blocks, inner_tasks)); };
   };
-  join("lookup/batched 1 M rows into 1 M, 1 inner task", 1'000'000, 1);
-  join("lookup/batched 1 M rows into 1 M, 8 inner tasks", 1'000'000, 8);
-  join("lookup/normal 1000 rows into 1 M (ms = us per row)", 1000, 0);
+  auto bare = [&] { return bare_join(outer, inner, index); };
+  bench.compare_answers("lookup/batched 1 M rows into 1 M, 1 inner task", ours(1), bare);
+  bench.compare_answers("lookup/batched 1 M rows into 1 M, 8 inner tasks", ours(8), bare);
+  bench.compare_answers("lookup/batched, 1 inner task / the cursor alone", ours(1), [&] { return cursor_join(outer); });
+
+  outer.k.resize(1000);  // so that the milliseconds are microseconds per outer row
+  blocks = outer.blocks();
+  bench.compare_answers("lookup/normal 1000 rows into 1 M", ours(0), bare);
 }

@@ -42,7 +42,14 @@ class SortedIndexCursor final : public IndexCursor {
 
   size_t key_count() const override { return index_.key_count(); }
   std::vector<std::string> key_columns() const override { return key_columns_; }
-  void set_read_fields(const ReadFields& fields) override { read_ = table_->read(fields); }
+
+  void set_read_fields(const ReadFields& fields) override {
+    read_ = table_->read(fields);
+    for (const auto& [name, type] : fields) {
+      size_t position = std::ranges::find(key_columns_, name) - key_columns_.begin();
+      in_key_.push_back(position < key_count() ? &index_.key_values(position) : nullptr);
+    }
+  }
 
   void reset_range() override { range_ = index_.all(); }
   void set_lower_bound(Key key, bool inclusive) override {
@@ -55,10 +62,16 @@ class SortedIndexCursor final : public IndexCursor {
   }
 
   size_t fetch(std::span<MutableColumn> builders, size_t max_rows) override {
-    std::span<const uint64_t> rows = take_rows(max_rows);
-    if (rows.empty()) return 0;
-    for (size_t i = 0; i < read_.size(); i++) builders[i].extend_indexed_column(read_[i], rows);
-    return rows.size();
+    size_t first = range_.begin, count = std::min(max_rows, range_.end - first);
+    if (count == 0) return 0;
+    range_.begin += count;
+    for (size_t i = 0; i < read_.size(); i++) {
+      if (in_key_[i])
+        builders[i].extend_column_range(*in_key_[i], first, count);
+      else
+        builders[i].extend_indexed_column(read_[i], index_.rows({first, first + count}));
+    }
+    return count;
   }
 
   Async<void> scan(uint64_t, Sender<TaskOutput> output) override {
@@ -69,16 +82,11 @@ class SortedIndexCursor final : public IndexCursor {
   }
 
  private:
-  std::span<const uint64_t> take_rows(size_t most) {
-    size_t first = range_.begin;
-    range_.begin += std::min(most, range_.end - first);
-    return index_.rows({first, range_.begin});
-  }
-
   SharedTable table_;  // owns the index
   const SortedIndex& index_;
   std::vector<std::string> key_columns_;
   std::vector<Column> read_;
+  std::vector<const Column*> in_key_;  // for a field that the index has too: the search has just read it there
   SortedIndex::Entries range_;
 };
 

@@ -60,7 +60,7 @@ Ordered ordered_key(const Value& key, const KeyColumn& column) {
 
 /// Keeps the order of rows with equal values.
 template <class T>
-void sort_rows(std::vector<uint64_t>& rows, const KeyColumn& column) {
+void sort_rows(std::span<uint64_t> rows, const KeyColumn& column) {
   const Column& values = column.values;
   auto typed = values.typed_array<T>();
   auto nulls = std::stable_partition(rows.begin(), rows.end(),
@@ -116,11 +116,12 @@ Entries equal_entries(const KeyColumn& column, const std::optional<Value>& key, 
 }  // namespace
 
 SortedIndex::SortedIndex(std::vector<KeyColumn> columns)
-    : rows_(columns.at(0).values.len()), columns_(std::move(columns)) {
-  std::iota(rows_.begin(), rows_.end(), 0);
+    : rows_(columns.at(0).values.len() * sizeof(uint64_t)), columns_(std::move(columns)) {
+  std::span rows(rows_.as<uint64_t>(), all().end);
+  std::iota(rows.begin(), rows.end(), 0);
   for (const KeyColumn& column : columns_ | std::views::reverse)
-    visit(kind_of(column.values.atttype), [&]<class T>() { sort_rows<T>(rows_, column); });
-  for (KeyColumn& column : columns_) column.values = column.values.permute(rows_);
+    visit(kind_of(column.values.atttype), [&]<class T>() { sort_rows<T>(rows, column); });
+  for (KeyColumn& column : columns_) column.values = column.values.permute(rows);
 }
 
 Entries SortedIndex::find(std::span<const std::optional<Value>> key, Entries within) const {

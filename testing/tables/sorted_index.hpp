@@ -18,16 +18,18 @@ class SortedIndex {
   explicit SortedIndex(std::vector<KeyColumn> columns);
 
   size_t key_count() const { return columns_.size(); }
-  Entries all() const { return {0, rows_.size()}; }
+  Entries all() const { return {0, columns_[0].values.len()}; }
   std::span<const uint64_t> rows(Entries entries) const {
-    return {rows_.data() + entries.begin, rows_.data() + entries.end};
+    return {rows_.as<uint64_t>() + entries.begin, entries.end - entries.begin};
   }
+  /// A column of the key, in the order of the index.
+  const engine::Column& key_values(size_t i) const { return columns_[i].values; }
 
   /// Those of the entries that begin with the key; without any, the place where they would be. A value may be of
   /// another width than its column, or a date against a timestamp: it is compared exactly.
   Entries find(std::span<const std::optional<engine::Value>> key, Entries within) const;
 
  private:
-  std::vector<uint64_t> rows_;
+  engine::Buffer rows_;
   std::vector<KeyColumn> columns_;  // in the order of the index, so that a search reads nothing else
 };

@@ -8,18 +8,12 @@ namespace engine {
 /// With more inner rows than this collected, they are joined.
 constexpr size_t join_above = 4096;
 
-static DataBlock take_outer_rows(const DataBlock& outer, const OuterIndex& rows) {
-  DataBlock taken = outer;
-  for (Column& column : taken.columns) column = column.permute(rows);
-  return taken;
-}
-
 /// Joins the rows that the reader holds, and notes which outer rows have found a match.
 static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, std::vector<bool>& matched) {
   DataBlock inner =
       batch_project(batch.scan, batch.reader.take_block(), batch.nest_values.of_rows(outer_index), &outer_index);
   if (outer_index.empty()) return;
-  batch.results.check_and_cache(take_outer_rows(batch.outer, outer_index), std::move(inner), &outer_index);
+  batch.results.check_and_cache(batch.outer.permute(outer_index), std::move(inner), &outer_index);
   if (batch.join.jointype == JoinType::Left)
     for (uint64_t row : outer_index) matched[row] = true;
   outer_index.clear();
@@ -49,7 +43,7 @@ Async<void> execute_batch_normal_join(const Lookups& batch) {
   if (!outer_index.empty()) join_accumulated_rows(batch, outer_index, matched);
   if (batch.results.full()) co_await batch.results.flush();
   if (batch.join.jointype == JoinType::Left)
-    batch.results.cache_unmatched(take_outer_rows(batch.outer, collect_unmatched_outer(matched)));
+    batch.results.cache_unmatched(batch.outer.permute(collect_unmatched_outer(matched)));
 }
 
 }  // namespace engine
