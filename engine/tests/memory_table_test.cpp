@@ -5,6 +5,8 @@
 #include <cmath>
 
 #include "failure.hpp"
+#include "plan/seqscan.hpp"
+#include "rows.hpp"
 
 namespace engine {
 namespace {
@@ -12,33 +14,20 @@ namespace {
 using enum ColumnType;
 using Values = std::vector<std::optional<Value>>;
 
-Column column_of(ColumnType type, const Values& values) {
-  MutableColumn column(type);
-  extend_builder_from_values(column, values);
-  return column.task_as_column();
-}
-
 Value int2(int16_t value) { return {INT2, value}; }
 Value int4(int32_t value) { return {INT4, value}; }
 Value float4(float value) { return {FLOAT4, value}; }
-Value date(int32_t days) { return {DATE, days}; }
 Value text(std::string_view value) { return {BINARY, value}; }
 
 SharedTable table() {
-  constexpr auto null = std::nullopt;
-  DataBlock rows = DataBlock::from_columns({
-      column_of(INT4, {int4(0), int4(1), int4(2), int4(3), int4(4), int4(5)}),
-      column_of(INT2, {int2(7), null, int2(5), int2(7), int2(7), int2(9)}),
-      column_of(BINARY, {text("b"), text("a"), text("z"), null, text("A"), text("B")}),
-      column_of(FLOAT4, {float4(NAN), float4(0.1f), null, float4(-1), float4(INFINITY), float4(0)}),
-      column_of(DATE, {date(1), date(0), date(-1), date(2), null, date(0)}),
-  });
+  const Types types = {INT4, INT2, BINARY, FLOAT4, DATE};
+  Rows rows = rows_from(
+      types, {"0|7|b|nan|1", "1|null|a|0.1|0", "2|5|z|null|-1", "3|7|null|-1|2", "4|7|A|inf|null", "5|9|B|0|0"});
   std::vector<TableColumn> columns = {
       {"id", INT4}, {"n", INT2}, {"t", BINARY, "utf8mb4_general_ci"}, {"f", FLOAT4}, {"d", DATE}};
-  std::vector blocks = {DataBlock::from_columns(slice_columns(rows.columns, 0, 4)),
-                        DataBlock::from_columns(slice_columns(rows.columns, 4, 2))};
   return std::make_shared<MemoryTable>(
-      columns, blocks, TableIndexes{{"PRIMARY", {"id"}}, {"nt", {"n", "t"}}, {"f", {"f"}}, {"d", {"d"}}});
+      columns, blocks_of(types, rows, 4),
+      TableIndexes{{"PRIMARY", {"id"}}, {"nt", {"n", "t"}}, {"f", {"f"}}, {"d", {"d"}}});
 }
 
 TEST(MemoryTable, RangesOfAnIndex) {
@@ -70,10 +59,16 @@ TEST(MemoryTable, RangesOfAnIndex) {
     if (!test.upper.empty()) cursor->set_upper_bound(test.upper, test.inclusive);
     MutableColumn builder(INT4);
     while (size_t rows = cursor->fetch({&builder, 1}, 2)) EXPECT_LE(rows, 2);
-    Column ids = builder.task_as_column();
-    auto found = ids.typed_array<int32_t>();
-    EXPECT_EQ(std::vector(found.begin(), found.end()), test.ids) << "case " << &test - cases;
+    EXPECT_EQ(numbers({DataBlock::from_builders({&builder, 1})}), test.ids) << "case " << &test - cases;
   }
+}
+
+TEST(MemoryTable, ServesScans) {
+  serve_tables([](std::string, std::string) -> Async<SharedTable> { co_return table(); });
+  SeqScan scan;
+  scan.read_fields = {{"t", BINARY}, {"id", INT4}};
+  EXPECT_EQ(row_texts(rows_of(run_task(task_of(scan, {BINARY, INT4})))),
+            (std::vector<std::string>{"b|0", "a|1", "z|2", "null|3", "A|4", "B|5"}));
 }
 
 TEST(MemoryTable, WhatItHasAndHasNot) {

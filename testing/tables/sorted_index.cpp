@@ -96,7 +96,7 @@ size_t gallop(Entries entries, Holds holds) {
 
 /// The entries whose value in the column is the key. Those given must be in the order of that column.
 template <class T>
-Entries equal_entries(const KeyColumn& column, const std::optional<Value>& key, Entries within) {
+Entries equal_entries(const KeyColumn& column, const std::optional<Value>& key, Entries within, const uint64_t* rows) {
   const Column& values = column.values;
   size_t nulls = within.end;
   if (values.null_count() > 0 && within.begin < within.end && !values.validity()[within.end - 1])
@@ -107,7 +107,10 @@ Entries equal_entries(const KeyColumn& column, const std::optional<Value>& key, 
     return ordered(T(typed[i]), type, column);
   };
   auto wanted = ordered_key<decltype(entry(0))>(*key, column);
-  auto before = [&](size_t i) { return entry(i) < wanted; };
+  auto before = [&](size_t i) {
+    __builtin_prefetch(rows + i);  // the last probes are beside the entry whose row is wanted next
+    return entry(i) < wanted;
+  };
   // The upper bound of a lookup is looked for from its lower bound on, and that is where it is.
   size_t begin = within.begin < nulls && before(within.begin) ? bisect({within.begin, nulls}, before) : within.begin;
   return {begin, gallop({begin, nulls}, [&](size_t i) { return !(wanted < entry(i)); })};
@@ -128,6 +131,6 @@ Entries SortedIndex::find(std::span<const std::optional<Value>> key, Entries wit
   if (key.size() > columns_.size()) fault("a key of more values than the index has columns");
   for (size_t i = 0; i < key.size(); i++)
     within = visit(kind_of(columns_[i].values.atttype),
-                   [&]<class T>() { return equal_entries<T>(columns_[i], key[i], within); });
+                   [&]<class T>() { return equal_entries<T>(columns_[i], key[i], within, rows_.as<uint64_t>()); });
   return within;
 }

@@ -8,6 +8,31 @@ namespace engine {
 /// With more inner rows than this collected, they are joined.
 constexpr size_t join_above = 4096;
 
+namespace {
+
+/// The ranges of one outer row after the other. They are worked out some rows ahead, so that lookups follow each other
+/// closely: the processor then waits for the memory of one while it works on the next.
+class RangesAhead {
+ public:
+  explicit RangesAhead(const Lookups& batch) : batch_(batch) {}
+
+  ScanRanges of_row(size_t row) {
+    if (row % ranges_.size() == 0) {
+      scope_.reset();
+      for (size_t i = 0; i < ranges_.size() && row + i < batch_.outer.num_rows(); i++)
+        ranges_[i] = batch_.reader.find_ranges(scope_, batch_.nest_values.state_of_row(row + i));
+    }
+    return ranges_[row % ranges_.size()];
+  }
+
+ private:
+  const Lookups& batch_;
+  Scope scope_;
+  std::array<ScanRanges, 32> ranges_;
+};
+
+}  // namespace
+
 /// Joins the rows that the reader holds, and notes which outer rows have found a match.
 static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, std::vector<bool>& matched) {
   DataBlock inner =
@@ -27,12 +52,13 @@ static OuterIndex collect_unmatched_outer(const std::vector<bool>& matched) {
 }
 
 Async<void> execute_batch_normal_join(const Lookups& batch) {
+  RangesAhead ranges(batch);
   OuterIndex outer_index;
   std::vector<bool> matched(batch.outer.num_rows());
   for (size_t row = 0; row < matched.size(); row++) {
-    batch.reader.seek(batch.nest_values.state_of_row(row));
+    batch.reader.seek_ranges(ranges.of_row(row));
     while (size_t found = batch.reader.fetch()) {
-      outer_index.insert(outer_index.end(), found, row);
+      while (found-- > 0) outer_index.push_back(row);
       if (outer_index.size() <= join_above) continue;
       fail_if_canceled(batch.ctx, "Task canceled");
       join_accumulated_rows(batch, outer_index, matched);

@@ -47,9 +47,17 @@ void IndexReader::park(PlanExecuteContext& ctx) {
 }
 
 void IndexReader::seek(const ScalarExecState& state) {
-  static constexpr OneScanRange whole_index[1] = {};
   scope_.reset();
-  ranges_ = keys_ ? keys_->eval_scan_ranges(scope_, state) : whole_index;
+  seek_ranges(find_ranges(scope_, state));
+}
+
+ScanRanges IndexReader::find_ranges(Scope& scope, const ScalarExecState& state) const {
+  static constexpr OneScanRange whole_index[1] = {};
+  return keys_ ? keys_->eval_scan_ranges(scope, state) : whole_index;
+}
+
+void IndexReader::seek_ranges(ScanRanges ranges) {
+  ranges_ = ranges;
   in_range_ = next_range();
 }
 

@@ -17,6 +17,9 @@ class IndexReader {
 
   /// Starts over with the ranges that the keys give for these parameters.
   void seek(const ScalarExecState& state);
+  /// The same in two steps. The ranges live in the scope.
+  ScanRanges find_ranges(Scope& scope, const ScalarExecState& state) const;
+  void seek_ranges(ScanRanges ranges);
   /// Adds at most `max_rows` more rows to the block that is being made. Returns how many: 0 at the end.
   size_t fetch(size_t max_rows = rows_per_fetch);
   /// The rows that were fetched since the last call.
