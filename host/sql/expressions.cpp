@@ -115,6 +115,18 @@ Expr* resolve_coalesce(const Term& term, const Scope& scope) {
   return &coalesce->xpr;
 }
 
+/// One of outer columns alone would belong to the query that has them.
+void refuse_outer_aggregate(const Expr* argument) {
+  bool own = false, outer = false;
+  walk(argument, [&](Node* node) {
+    if (auto var = if_is(Var, node)) (var->varlevelsup ? outer : own) = true;
+    return !IsA(node, SubLink);
+  });
+  if (outer && !own)
+    ereport(ERROR,
+            (errcode(ERRCODE_FEATURE_NOT_SUPPORTED), errmsg("an aggregate must read a column of its own query")));
+}
+
 /// Without an argument it is one of all rows.
 Expr* make_aggregate(const Term& term, const FunctionRow& function, Expr* argument, const Scope& scope) {
   if (scope.without_aggregates)
@@ -128,6 +140,7 @@ Expr* make_aggregate(const Term& term, const FunctionRow& function, Expr* argume
   call->aggstar = !argument;
   call->location = term.location;
   if (!argument) return &call->xpr;
+  refuse_outer_aggregate(argument);
   call->inputcollid = collation_of(argument);
   if (type_row(call->aggtype)->typcollation) call->aggcollid = call->inputcollid;
   call->aggargtypes = list_make1_oid(type_of(argument));

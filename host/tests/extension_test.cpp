@@ -29,6 +29,7 @@ struct MadeUpScanState {
 
 std::vector<ResourceOwner> started;  // by scans that have not ended
 std::vector<std::string> scanned_sql;
+int columns_asked_for;  // of the last scan that was planned
 
 extern const CustomExecMethods exec_methods;
 
@@ -180,6 +181,7 @@ const CustomExecMethods exec_methods = {.CustomName = "Made-up scan",
                                         .ExplainCustomScan = explain};
 
 Plan* plan_scan(PlannerInfo*, RelOptInfo* rel, CustomPath* path, List* tlist, List*, List* children) {
+  columns_asked_for = list_length(tlist);
   Plan* child = static_cast<Plan*>(linitial(children));
   RemotePlan* remote = reinterpret_cast<RemotePlan*>(IsA(child, Result) ? child->lefttree : child);
   CustomScan* scan = makeNode(CustomScan);
@@ -261,6 +263,13 @@ TEST_F(Extension, ColumnsAndFiltersFindTheirPlaces) {
             "  ->  Custom Scan (Made-up scan) on orders  (cost=90.90..118.38 rows=2 width=8)\n"
             "        Filter: ((b * 2) > 30)\n"
             "        Parallelism: 8\n");
+}
+
+TEST_F(Extension, AProjectionReplacesTheTargetList) {
+  EXPECT_EQ(run("SELECT b, a FROM orders LIMIT 1"), Lines({"11|12"}));
+  EXPECT_EQ(columns_asked_for, 2);
+  EXPECT_EQ(run("SELECT b + a FROM orders LIMIT 1"), Lines({"23"}));
+  EXPECT_EQ(columns_asked_for, 0);
 }
 
 TEST_F(Extension, SubqueryScansStayOnlyWhereTheyWork) {
@@ -349,6 +358,12 @@ TEST_F(Extension, ExplainAnalyzeAsksTheExtensionFirst) {
             std::string::npos)
       << explained;
   EXPECT_NE(explained.find("rows=1000 loops=1)\n        Parallelism: 8\n"), std::string::npos) << explained;
+  EXPECT_EQ(
+      server.explain_analyze("SELECT b FROM orders LIMIT 2", {}, host::Server::Format::Yaml),
+      "- Node Type: Limit\n  Total Cost: 91.97\n  Plan Rows: 2\n  Actual Rows In All: 2\n  Actual Loops: 1\n  Plans:\n"
+      "  - Node Type: Custom Scan (Made-up scan)\n    Relation Name: orders\n    Total Cost: 124.20\n    Plan Rows: "
+      "1000\n"
+      "    Actual Rows In All: 1000\n    Actual Loops: 1\n    Parallelism: 8\n");
 }
 
 }  // namespace

@@ -322,6 +322,7 @@ TEST_F(Queries, MistakesAreNamed) {
       {"SELECT 1 FROM a WHERE x", "42804 the condition at position 23 must be of type boolean, not integer"},
       {"SELECT x, count(*) FROM a", "42803 column \"x\" must appear in the GROUP BY clause"},
       {"SELECT 1 FROM a WHERE sum(x) > 1", "42803 aggregate functions are not allowed in WHERE"},
+      {"SELECT (SELECT max(x)) FROM a", "0A000 an aggregate must read a column of its own query"},
       {"SELECT x FROM a ORDER BY 2", "42703 position 2 is not in select list"},
       {"SELECT x FROM a UNION SELECT s FROM a", "42804 UNION types integer and character varying cannot be matched"},
       {"SELECT (SELECT y FROM b WHERE b.id = a.id) FROM a", "21000 more than one row"},
