@@ -12,6 +12,7 @@
 #include "plan/series.hpp"
 #include "plan/sort/plan.hpp"
 #include "plan/sort/workers.hpp"
+#include "plan/unique.hpp"
 
 namespace engine {
 
@@ -37,6 +38,7 @@ void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
   types.add<Projection>();
   types.add<RemoteScan>();
   types.add<SimpleHashAggregation>();
+  types.add<Unique>();
 }
 
 }  // namespace engine
