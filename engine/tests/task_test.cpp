@@ -274,7 +274,10 @@ TEST(Task, TravelsAsText) {
       {"[7,\"a\"," + std::string(plan) + ",[],[],[],[],0]", "trailing characters at line 1 column 55"},
       {R"({"name":"a"})", "missing field `task_id` at line 1 column 12"},
       {R"({"task_id":7,"name":"a","plan":{"type":"HashShuffle"}})",
-       "unknown variant `HashShuffle`, expected `Projection` or `RemoteScan` at line 1 column 52"},
+       "unknown variant `HashShuffle`, expected one of `Append`, `FinalHashAggregation`, `GlobalSort`, "
+       "`HJBuilderWorker`, `HJProbeWorker`, `HashAggWorker`, `HashJoin`, `IndexScan`, `Limit`, `LocalSort`, "
+       "`MergeSort`, `Motion`, `Nestloop`, `PartialHashAggregation`, `PartitionedHashAggregation`, `Projection`, "
+       "`RemoteScan`, `SeqScan`, `Series`, `SimpleHashAggregation`, `Unique` at line 1 column 52"},
   };
   for (auto& [text, expected] : cases) EXPECT_EQ(failure([&] { wire::read<Task>(text); }), expected) << text;
 }
