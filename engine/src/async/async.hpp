@@ -102,6 +102,12 @@ class [[nodiscard]] Async {
 /// Runs `work` on the pool; nobody waits for it. A failure that it lets out is logged.
 void spawn(Async<void> work);
 
+/// Runs a suspended coroutine on this thread until it waits again: for threads that watch for events, where waking
+/// another thread would take longer than the little that there is to do.
+void resume_here(std::coroutine_handle<> coroutine);
+/// Like `spawn`, but the work begins on this thread, for the same reason.
+void spawn_here(Async<void> work);
+
 /// `co_await GiveWay()` goes to the end of the queue if coroutines wait there and no thread is left for them. Every
 /// use of a channel does so, so only long work without one has to.
 struct GiveWay {

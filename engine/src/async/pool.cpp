@@ -169,6 +169,14 @@ void run_blocking(std::coroutine_handle<> coroutine) {
   this_blocked = blocked_before;
 }
 
+void resume_here(std::coroutine_handle<> coroutine) {
+  auto blocked_before = std::exchange(this_blocked, nullptr);
+  run(coroutine);
+  this_blocked = blocked_before;
+}
+
+void spawn_here(Async<void> work) { resume_here(run_alone(std::move(work)).coroutine); }
+
 void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine); }
 
 }  // namespace engine

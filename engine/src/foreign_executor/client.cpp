@@ -5,12 +5,14 @@
 
 #include "foreign_executor/client.hpp"
 
+#include <absl/synchronization/mutex.h>
 #include <google/protobuf/wire_format_lite.h>
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
 
 #include <atomic>
 
+#include "async/job.hpp"
 #include "async/thread.hpp"
 #include "foreign_executor.grpc.pb.h"
 #include "wire/text.hpp"
@@ -33,6 +35,7 @@ constexpr size_t replies_ahead = 2;
 // Waiting for gRPC.
 
 /// An operation of gRPC that a coroutine waits for: `bool ok = co_await Operation([&](void* tag) { begin(tag); })`.
+/// The coroutine goes on on the thread of the completions, so it must be one that runs on its own and does little.
 class Operation {
  public:
   explicit Operation(std::function<void(void* tag)> begin) : begin_(std::move(begin)) {}
@@ -40,26 +43,31 @@ class Operation {
   bool await_ready() { return false; }
   void await_suspend(std::coroutine_handle<> coroutine) {
     auto begin = std::move(begin_);  // this object may be gone before the call returns
-    sleeper_.emplace(coroutine);
-    ok_.store(false, std::memory_order_release);
+    coroutine_ = coroutine;
+    begun_++;
     begin(this);
   }
   bool await_resume() { return ok_; }
 
   void complete(bool ok) {
-    ok_.exchange(ok, std::memory_order_acq_rel);
-    Sleeper(*sleeper_).wake();
+    begun_.load();
+    ok_ = ok;
+    resume_here(coroutine_);
   }
 
  private:
   std::function<void(void* tag)> begin_;
-  std::optional<Sleeper> sleeper_;
-  std::atomic<bool> ok_;  // atomic for the thread sanitizer, which doesn't see the locks inside gRPC
+  std::coroutine_handle<> coroutine_;
+  bool ok_ = false;
+  /// Shows the thread sanitizer that a beginning comes before its completion. It doesn't see the locks inside gRPC.
+  static inline std::atomic<uint64_t> begun_;
 };
 
 /// Where all operations complete, with the thread that takes them from there.
 grpc::CompletionQueue* completions() {
   static grpc::CompletionQueue* const queue = [] {
+    // Debian builds gRPC's mutexes with a search for deadlocks, which takes a tenth of the time of a short call.
+    absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kIgnore);
     auto* queue = new grpc::CompletionQueue;  // never destroyed, like the pool
     start_thread([queue] {
       void* tag;
@@ -89,6 +97,7 @@ std::shared_ptr<grpc::Channel> new_channel(const std::string& address) {
   settings.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);  // a connection of its own
   settings.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
   settings.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, handshake_time.count());
+  settings.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);
   return grpc::CreateCustomChannel(target_of(address), grpc::InsecureChannelCredentials(), settings);
 }
 
@@ -217,7 +226,7 @@ Async<void> ForeignExecutorClient::ensure_connected(const GiveUp& give_up) {
     channel_.reset();
     auto start = Clock::now();
     auto channel = new_channel(address_);
-    bool connected = co_await handshake(*channel, give_up);
+    bool connected = co_await Job<bool>(handshake(*channel, give_up)).result();
     if (connected) {
       channel_ = std::move(channel);
       co_return;
@@ -235,7 +244,8 @@ Async<ResponseStream> ForeignExecutorClient::call(const char* method, const Requ
   std::string path = std::string("/") + messages::ForeignExecutor::service_full_name() + "/" + method;
   grpc::Slice bytes(request.SerializeAsString());
   Channel<ResponseStream::Item> items(replies_ahead);
-  spawn(converse(address_, channel_, std::move(path), context, grpc::ByteBuffer(&bytes, 1), std::move(items.sender)));
+  spawn_here(
+      converse(address_, channel_, std::move(path), context, grpc::ByteBuffer(&bytes, 1), std::move(items.sender)));
   co_return ResponseStream(std::move(context), std::move(items.receiver));
 }
 
