@@ -52,7 +52,7 @@ static Task copies_of_d(size_t copies) {
 int main(int argc, char** argv) {
   Bench bench(argc, argv);
   auto compare = [&](std::string_view name, const BenchTable& t, const BenchTable& d, const std::string& tables) {
-    ask_rival("");
+    ask_rival("SELECT 0");  // it makes its tables now, not on the clock
     bench.compare_answers(
         name,
         [&] {
@@ -68,12 +68,14 @@ int main(int argc, char** argv) {
   }
   if (const char* name = "join/dense keys"; bench.wants(name)) compare(name, table_t(), table_d(), "t JOIN d");
 
-  if (const char* name = "join/peak memory, 20 M inner rows against 1 M"; bench.wants(name)) {
-    const BenchTable& t = table_t();
-    auto peak = [&](size_t copies) {
+  // What the allocator keeps for a while counts too. That levels off only once all threads have had their turn.
+  if (bench.wants("join/peak memory")) {
+    auto peak = [&t = table_t()](size_t copies) {
       Task inner = copies_of_d(copies);
       return peak_memory([&] { join(t.scan({0, 2}), std::move(inner)); });
     };
-    Bench::print(name, peak(20), peak(1), "MB");
+    double small = peak(1), large = peak(20), larger = peak(60);
+    Bench::print("join/peak memory, 20 M inner rows against 1 M", large, small, "MB");
+    Bench::print("join/peak memory, 60 M inner rows against 20 M", larger, large, "MB");
   }
 }

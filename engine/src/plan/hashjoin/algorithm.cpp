@@ -29,8 +29,8 @@ static Async<void> probe_hashtable(PlanExecuteContext& ctx, HashTableProber& pro
 
 HybridHashJoin::HybridHashJoin(std::shared_ptr<const HashJoinState> state, size_t requested_buckets, size_t concurrency)
     : state_(std::move(state)),
-      outer_types_{join_key_type(state_->probeclauses), state_->outerattrs},
-      inner_buckets_({join_key_type(state_->hashclauses), state_->innerattrs}, requested_buckets, concurrency) {}
+      outer_types_(chunk_types(state_->probeclauses, state_->outerattrs)),
+      inner_buckets_(chunk_types(state_->hashclauses, state_->innerattrs), requested_buckets, concurrency) {}
 
 Async<void> HybridHashJoin::build(PlanExecuteContext& ctx, size_t worker, const ExprList& keys,
                                   const Collations& collations) {
@@ -74,7 +74,7 @@ Async<void> HybridHashJoin::probe(PlanExecuteContext& ctx, size_t worker, HashTa
 Async<void> HybridHashJoin::split_and_probe_bucket0(PlanExecuteContext& ctx, HashTableProber& prober) {
   Collations collations = lookup_collations(state_->collations);
   BucketCaches caches(outer_types_, outer_buckets_.size());
-  auto put = [&](size_t i, Chunk chunk) { outer_buckets_[i].put_chunk(std::move(chunk)); };
+  auto put = [&](size_t i, const Chunk& chunk) { outer_buckets_[i].put_chunk(chunk); };
   Bucket& bucket0 = outer_buckets_[0];
   while (auto chunk = co_await next_chunk(ctx, state_->probeclauses, collations)) {
     co_await prober.send_keyless(*chunk);

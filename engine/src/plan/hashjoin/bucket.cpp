@@ -7,13 +7,13 @@ namespace engine {
 Bucket::Bucket(ChunkTypes types, std::string name, size_t max_files)
     : types_(std::move(types)), name_(std::move(name)), files_(max_files) {}
 
-void Bucket::put_chunk(Chunk chunk) {
+void Bucket::put_chunk(const Chunk& chunk) {
   if (!writable_) throw Error::internal("The bucket is marked as read-only, but kv is still written to it.");
   // Keys of fixed width count as if they had offsets like all others, and in a file the number of their bytes.
   size_t rows = chunk.keys.len(), unstored = 0;
   if (width_of(types_.key) > 0) unstored = (rows + 1) * sizeof(int32_t) + (files_.empty() ? 0 : sizeof(uint64_t));
   rows_ += rows;
-  bytes_ += unstored + (files_.empty() ? push(std::move(chunk)) : write(chunk));
+  bytes_ += unstored + (files_.empty() ? push(chunk) : write(chunk));
 }
 
 std::optional<Chunk> Bucket::take_chunk() {
@@ -22,11 +22,11 @@ std::optional<Chunk> Bucket::take_chunk() {
   return chunk;
 }
 
-size_t Bucket::push(Chunk chunk) {
+size_t Bucket::push(const Chunk& chunk) {
   size_t bytes = chunk.keys.estimate_mem_size();
   for (const Column& column : chunk.data.columns) bytes += column.estimate_mem_size();
   std::lock_guard lock(chunks_mutex_);
-  chunks_.push_back(std::move(chunk));
+  chunks_.push_back(chunk);
   return bytes;
 }
 

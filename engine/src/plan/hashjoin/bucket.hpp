@@ -20,6 +20,7 @@ struct Chunk {
 struct ChunkTypes {
   ColumnType key;
   ColumnTypes data;
+  std::optional<size_t> key_column = {};  // if the keys are nothing but a column of the data
 };
 
 /// Any number of workers may put chunks in and take them out at once.
@@ -28,7 +29,7 @@ class Bucket {
   /// Its files, at most `max_files`, are called `name`, "-" and a number. With none it stays in memory.
   Bucket(ChunkTypes types, std::string name, size_t max_files);
 
-  void put_chunk(Chunk chunk);
+  void put_chunk(const Chunk& chunk);
   /// Ends the putting. A bucket in files can be read only after this.
   void mark_readonly() { writable_ = false; }
   /// Removes a chunk: in memory the newest, from a file the oldest. A file is closed when it has been read.
@@ -48,7 +49,7 @@ class Bucket {
 
   size_t write(const Chunk& chunk);
   std::optional<Chunk> read();
-  size_t push(Chunk chunk);
+  size_t push(const Chunk& chunk);
   std::optional<Chunk> pop();
 
   const ChunkTypes types_;

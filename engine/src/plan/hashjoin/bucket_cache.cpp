@@ -4,29 +4,27 @@
 
 namespace engine {
 
-BucketCaches::BucketCaches(ChunkTypes types, size_t buckets) : types_(std::move(types)) {
-  for (size_t i = 0; i < buckets; i++) {
-    caches_.push_back({MutableColumn(types_.key), {}, {}});
-    for (ColumnType type : *types_.data) caches_.back().columns.emplace_back(type);
-  }
+BucketCaches::BucketCaches(ChunkTypes types, size_t buckets) : types_(std::move(types)), caches_(buckets) {
+  std::vector<ColumnType> columns = *types_.data;
+  if (!types_.key_column) columns.push_back(types_.key);
+  // Room for a full cache and some rows beyond, so that few have to grow.
+  size_t rows = std::min(max_rows + max_rows / 4, max_bytes / (buckets * columns.size() * sizeof(uint64_t)));
+  for (Cache& cache : caches_)
+    for (ColumnType type : columns) cache.columns.emplace_back(type, rows);
 }
 
 void BucketCaches::fill(const Chunk& chunk) {
   route(chunk.keys);
-  auto spread = [&](const Column& from, auto column_of) {
+  // Column by column, so that each is in the nearest cache of the processor while it is picked from.
+  for (size_t i = 0; i < caches_[0].columns.size(); i++) {
+    const Column& from = i < types_.data->size() ? chunk.data.column(i) : chunk.keys;
     for (Cache& cache : caches_) {
       if (cache.routed.size() == from.len())
-        column_of(cache).extend_column(from);
+        cache.columns[i].extend_column(from);
       else if (!cache.routed.empty())
-        column_of(cache).extend_indexed_column(from, cache.routed);
+        cache.columns[i].extend_indexed_column(from, cache.routed);
     }
-  };
-  // Column by column, so that each is in the nearest cache of the processor while it is picked from.
-  spread(
-      chunk.keys, [](Cache & cache) -> auto& { return cache.keys; });
-  for (size_t i = 0; i < types_.data->size(); i++)
-    spread(
-        chunk.data.column(i), [i](Cache & cache) -> auto& { return cache.columns[i]; });
+  }
 }
 
 void BucketCaches::route(const Column& keys) {
@@ -43,33 +41,50 @@ void BucketCaches::route(const Column& keys) {
 void BucketCaches::resize(size_t buckets) {
   if (buckets == caches_.size()) return;
   BucketCaches regrouped(types_, buckets);
-  flush(true, [&](size_t, Chunk chunk) { regrouped.fill(chunk); });
+  flush(true, [&](size_t, const Chunk& chunk) { regrouped.fill(chunk); });
   *this = std::move(regrouped);
+}
+
+size_t BucketCaches::Cache::bytes() const {
+  size_t bytes = 0;
+  for (const MutableColumn& column : columns) bytes += column.bytes();
+  return bytes;
 }
 
 size_t BucketCaches::bytes() const {
   size_t bytes = 0;
-  for (const Cache& cache : caches_) {
-    bytes += cache.keys.bytes();
-    for (const MutableColumn& column : cache.columns) bytes += column.bytes();
-  }
+  for (const Cache& cache : caches_) bytes += cache.bytes();
   return bytes;
 }
 
-void BucketCaches::flush(bool force, const std::function<void(size_t, Chunk)>& put) {
+/// An empty column in the memory of this one or, if somebody else still holds that, in as much new memory.
+static MutableColumn recycled(Column column) {
+  size_t rows = column.len();
+  column = column.slice(0, 0);
+  MutableColumn empty(std::move(column));
+  empty.reserve(rows);
+  return empty;
+}
+
+void BucketCaches::flush(bool force, const Put& put) {
   size_t rows_that_stay = force || bytes() > max_bytes ? 0 : max_rows;
   for (size_t i = 0; i < caches_.size(); i++) {
     Cache& cache = caches_[i];
-    size_t rows = cache.keys.len();
-    if (rows <= rows_that_stay) continue;
-    Chunk chunk{cache.keys.task_as_column(), DataBlock(types_.data)};
-    for (size_t c = 0; c < cache.columns.size(); c++) chunk.data.columns[c] = cache.columns[c].task_as_column();
-    put(i, std::move(chunk));
-    if (force) continue;
-    // The next chunk will be about as long.
-    cache.keys.reserve(rows + rows / 8);
-    for (MutableColumn& column : cache.columns) column.reserve(rows + rows / 8);
+    if (cache.rows() <= rows_that_stay) continue;
+    // A cache keeps its memory, unless it has taken far more than its share.
+    bool keeps_memory = cache.bytes() <= 2 * max_bytes / caches_.size();
+    std::vector<Column> columns;
+    for (MutableColumn& column : cache.columns) columns.push_back(column.task_as_column());
+    put(i, as_chunk(columns));
+    for (size_t c = 0; keeps_memory && c < columns.size(); c++) cache.columns[c] = recycled(std::move(columns[c]));
   }
+}
+
+Chunk BucketCaches::as_chunk(const std::vector<Column>& columns) const {
+  Chunk chunk{columns[types_.key_column.value_or(columns.size() - 1)], {}};
+  chunk.data.meta = types_.data;
+  chunk.data.columns.assign(columns.begin(), columns.begin() + types_.data->size());
+  return chunk;
 }
 
 }  // namespace engine

@@ -13,6 +13,8 @@ class BucketCaches {
   /// All are due when together they take more than this.
   static constexpr size_t max_bytes = 8 << 20;
 
+  using Put = std::function<void(size_t bucket, const Chunk& rows)>;
+
   BucketCaches(ChunkTypes types, size_t buckets);
 
   size_t size() const { return caches_.size(); }
@@ -21,18 +23,21 @@ class BucketCaches {
   void fill(const Chunk& chunk);
   /// Regroups the rows, if there is another number of buckets now.
   void resize(size_t buckets);
-  /// Empties the caches that are due, or with `force` all. `put` gets the number of each one's bucket and its rows.
-  void flush(bool force, const std::function<void(size_t, Chunk)>& put);
+  /// Empties the caches that are due, or with `force` all.
+  void flush(bool force, const Put& put);
 
  private:
   struct Cache {
-    MutableColumn keys;
-    std::vector<MutableColumn> columns;
-    std::vector<uint64_t> routed;  // this bucket's rows in the chunk at hand
+    std::vector<MutableColumn> columns;  // those of the data; then the keys, unless they are among those
+    std::vector<uint64_t> routed;        // this bucket's rows in the chunk at hand
+
+    size_t rows() const { return columns[0].len(); }
+    size_t bytes() const;
   };
 
   void route(const Column& keys);
   size_t bytes() const;
+  Chunk as_chunk(const std::vector<Column>& columns) const;
 
   ChunkTypes types_;
   std::vector<Cache> caches_;

@@ -1,5 +1,7 @@
 #include "plan/hashjoin/hashtable.hpp"
 
+#include <utility>
+
 #include "column/murmur_hash.hpp"
 #include "column/row_keys.hpp"
 #include "error.hpp"
@@ -104,30 +106,36 @@ template <class Keys>
 void HashTable::lookup_group(const Keys& own_keys, const Keys& keys, size_t first, std::span<uint32_t> found) const {
   const uint32_t* heads = heads_.as<uint32_t>();
   uint64_t tags[group_size];
-  uint32_t searching[group_size];
+  const uint32_t* starts[group_size];
   for (size_t i = 0; i < found.size(); i++) {
     tags[i] = tag_of(keys, first + i);
-    __builtin_prefetch(&heads[slot(tags[i])]);
+    starts[i] = &heads[slot(tags[i])];
+    __builtin_prefetch(starts[i]);
   }
   for (size_t i = 0; i < found.size(); i++) {
-    found[i] = heads[slot(tags[i])];
+    found[i] = *starts[i];
     __builtin_prefetch(&link(found[i]));
-    searching[i] = i;
   }
-  // All take one step along their chains in each round. Nobody could predict where a single chain ends.
-  for (size_t count = found.size(); count > 0;) {
-    size_t left = 0;
-    for (uint32_t i : std::span(searching, count)) {
-      uint32_t row = found[i];
-      const Link& at = link(row);
-      bool hit = at.tag == tags[i];  // a hit on the link of `none` leaves `none`, as it should
-      if constexpr (!fits_in_tag<Keys>) hit = hit && row != none && own_keys[row] == keys[first + i];
-      found[i] = hit ? row : at.next;
-      searching[left] = i;
-      left += !hit & (at.next != none);
-    }
-    count = left;
-    for (uint32_t i : std::span(searching, count)) __builtin_prefetch(&link(found[i]));
+
+  // In each round all that are still searching take one step along their chains, without a branch: nobody could predict
+  // where a single chain ends.
+  uint32_t searching[group_size];
+  size_t left = 0;
+  auto step = [&](uint32_t i) {
+    uint32_t row = found[i];
+    Link at = link(row);
+    bool hit = at.tag == tags[i];  // a hit on the link of `none` leaves `none`, as it should
+    if constexpr (!fits_in_tag<Keys>) hit = hit && row != none && own_keys[row] == keys[first + i];
+    uint32_t if_hit = -uint32_t(hit);
+    found[i] = (row & if_hit) | (at.next & ~if_hit);
+    searching[left] = i;
+    left += (at.next | if_hit) != none;
+  };
+  for (size_t i = 0; i < found.size(); i++) step(i);
+  while (left > 0) {
+    std::span round(searching, std::exchange(left, 0));
+    for (uint32_t i : round) __builtin_prefetch(&link(found[i]));
+    for (uint32_t i : round) step(i);
   }
 }
 

@@ -33,10 +33,9 @@ bool InnerBuckets::flush(BucketCaches& caches, bool force) {
   std::shared_lock lock(mutex_);
   caches.resize(current_.size());
   bool may_double = retired_.empty() && current_.size() < max_buckets, outgrown = false;
-  caches.flush(force, [&](size_t i, Chunk chunk) {
-    Column keys = chunk.keys;
-    current_[i].put_chunk(std::move(chunk));
-    if (may_double && !outgrown) outgrown = current_[i].bytes() > bucket_bytes_limit && divisible(keys);
+  caches.flush(force, [&](size_t i, const Chunk& chunk) {
+    current_[i].put_chunk(chunk);
+    if (may_double && !outgrown) outgrown = current_[i].bytes() > bucket_bytes_limit && divisible(chunk.keys);
   });
   return outgrown;
 }

@@ -2,6 +2,7 @@
 
 #include "clones.hpp"
 #include "plan/evaluate.hpp"
+#include "scalar/variable.hpp"
 
 namespace engine {
 
@@ -10,10 +11,16 @@ Column join_keys(const PlanExecuteContext& ctx, const ExprList& parts, const Col
   return encode_keys(evaluate(parts, scalar_state(ctx, SlotColumns{block})), collations, NullInKey::IsNoKey);
 }
 
-ColumnType join_key_type(const ExprList& parts) {
+ChunkTypes chunk_types(const ExprList& parts, ColumnTypes data) {
   std::vector<Column> no_rows;
   for (const Expr& part : parts) no_rows.emplace_back(part->typ());
-  return encode_keys(no_rows, {}, NullInKey::IsNoKey).atttype;
+  ChunkTypes types{encode_keys(no_rows, {}, NullInKey::IsNoKey).atttype, std::move(data)};
+  // Only a single part gives keys of fixed width, and they are its values.
+  auto* variable = dynamic_cast<const Variable*>(parts[0].get());
+  if (!variable || width_of(types.key) == 0) return types;
+  size_t column = variable->attrno - 1;
+  if (column < types.data->size() && (*types.data)[column] == types.key) types.key_column = column;
+  return types;
 }
 
 /// The low half of a product depends on the low halves of its factors alone.
