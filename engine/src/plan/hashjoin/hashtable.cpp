@@ -4,6 +4,7 @@
 
 #include "column/murmur_hash.hpp"
 #include "column/row_keys.hpp"
+#include "column/short_bytes.hpp"
 #include "error.hpp"
 
 namespace engine {
@@ -80,7 +81,7 @@ void HashTable::link_group(const Keys& keys, size_t first, size_t end) {
     // The row takes the place of the one with its key, or the place at the end of the chain.
     uint64_t tag = link(row).tag;
     auto has_the_key = [&](uint32_t other) {
-      return link(other).tag == tag && (fits_in_tag<Keys> || keys[other] == keys[row]);
+      return link(other).tag == tag && (fits_in_tag<Keys> || equal_bytes(keys[other], keys[row]));
     };
     uint32_t* place = &heads[slot(tag)];
     while (*place != none && !has_the_key(*place)) place = &link(*place).next;
@@ -125,7 +126,7 @@ void HashTable::lookup_group(const Keys& own_keys, const Keys& keys, size_t firs
     uint32_t row = found[i];
     Link at = link(row);
     bool hit = at.tag == tags[i];  // a hit on the link of `none` leaves `none`, as it should
-    if constexpr (!fits_in_tag<Keys>) hit = hit && row != none && own_keys[row] == keys[first + i];
+    if constexpr (!fits_in_tag<Keys>) hit = hit && row != none && equal_bytes(own_keys[row], keys[first + i]);
     uint32_t if_hit = -uint32_t(hit);
     found[i] = (row & if_hit) | (at.next & ~if_hit);
     searching[left] = i;
