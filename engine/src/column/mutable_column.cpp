@@ -125,15 +125,22 @@ struct MutableColumn::Source {
 
   explicit Source(const Column& column) : rows(column.typed_array<T>()), validity(&column.validity()) {}
   bool valid(size_t i) const { return set_or_absent(*validity, i); }
+  /// The bytes of text in a range of rows.
+  size_t bytes([[maybe_unused]] size_t start, [[maybe_unused]] size_t count) const {
+    if constexpr (std::is_same_v<T, std::string_view>)
+      if (count > 0) return rows.offsets[start + count] - rows.offsets[start];
+    return 0;
+  }
   void check(size_t i) const {
     if (i >= rows.size()) [[unlikely]]
       no_row(i, rows.size());
   }
 };
 
-/// The one loop that moves rows. `each(f)` calls `f(source, i)` for each of `count` rows to append.
+/// The one loop that moves rows. `each(f)` calls `f(source, i)` for each of `count` rows to append. Who knows
+/// how many bytes of text these have at most spares a pass over them.
 template <class T, class Each>
-void MutableColumn::gather(size_t count, bool nulls, Each each) {
+void MutableColumn::gather(size_t count, bool nulls, Each each, std::optional<size_t> most_bytes) {
   auto append_bits = [&](BitmapBuilder& bits, auto bit) {
     uint64_t word = 0;
     size_t size = 0;
@@ -150,16 +157,21 @@ void MutableColumn::gather(size_t count, bool nulls, Each each) {
     append_bits(bits_, [](const Source<T>& from, size_t i) { return from.rows[i]; });
   } else if constexpr (std::is_same_v<T, std::string_view>) {
     auto text = [](const Source<T>& from, size_t i) { return from.valid(i) ? from.rows[i] : std::string_view(); };
-    size_t start = data_.size(), end = start;
+    if (!most_bytes) {
+      size_t bytes = 0;
+      each([&](const Source<T>& from, size_t i) { bytes += text(from, i).size(); });
+      most_bytes = bytes;
+    }
+    size_t end = data_.size();
+    check_size(end + *most_bytes);
+    data_.reserve(end + *most_bytes);
     auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
-    each([&](const Source<T>& from, size_t i) { *ends++ = int32_t(end += text(from, i).size()); });
-    check_size(end);
-    char* to = reinterpret_cast<char*>(data_.extend(end - start));
-    each([&](const Source<T>& from, size_t i) {
+    each([&, data = data_.as<char>()](const Source<T>& from, size_t i) {
       std::string_view bytes = text(from, i);
-      copy_text(to, bytes);
-      to += bytes.size();
+      copy_text(data + end, bytes);
+      *ends++ = int32_t(end += bytes.size());
     });
+    data_.resize(end);
   } else {
     T* to = reinterpret_cast<T*>(values_.extend(count * sizeof(T)));
     each([&](const Source<T>& from, size_t i) { *to++ = from.rows[i]; });
@@ -228,9 +240,15 @@ void MutableColumn::extend_pairs(std::span<const IndexPair> pairs, std::span<con
   });
 }
 
+ALSO_FOR("avx2") static uint32_t count_zeros(std::span<const uint8_t> bytes) {
+  uint32_t zeros = 0;  // narrow, so that many bytes are counted at a time
+  for (uint8_t byte : bytes) zeros += byte == 0;
+  return zeros;
+}
+
 void MutableColumn::merge_column(const Column& left, size_t left_start, const Column& right, size_t right_start,
                                  std::span<const uint8_t> choices) {
-  size_t from_right = std::count(choices.begin(), choices.end(), 0), from_left = choices.size() - from_right;
+  size_t from_right = count_zeros(choices), from_left = choices.size() - from_right;
   // Once for all rows. A side that nobody chooses may start anywhere.
   auto check = [](const Column& side, size_t start, size_t count) {
     if (count > 0 && (start >= side.len() || count > side.len() - start)) no_row(start + count - 1, side.len());
@@ -238,16 +256,20 @@ void MutableColumn::merge_column(const Column& left, size_t left_start, const Co
   check(left, left_start, from_left);
   check(right, right_start, from_right);
   visit(kind_, [&]<class T>() {
-    gather<T>(choices.size(), left.null_count() + right.null_count() > 0,
-              [=, a = Source<T>(left), b = Source<T>(right)](auto f) {
-                size_t next_left = left_start, next_right = right_start;
-                for (uint8_t choice : choices) {
-                  bool from_right = choice == 0;
-                  f(from_right ? b : a, from_right ? next_right : next_left);
-                  next_right += from_right;
-                  next_left += !from_right;
-                }
-              });
+    const Source<T> sides[] = {Source<T>(right), Source<T>(left)};
+    auto each = [=, &sides](auto f) {
+      // The choices can't be foreseen, so they are computed with: the compiler would branch on a `?:`.
+      size_t next_left = left_start, next_right = right_start;
+#pragma GCC unroll 4
+      for (uint8_t choice : choices) {
+        size_t is_left = choice != 0;
+        f(sides[is_left], next_right ^ ((next_right ^ next_left) & -is_left));
+        next_left += is_left;
+        next_right += 1 - is_left;
+      }
+    };
+    gather<T>(choices.size(), left.null_count() + right.null_count() > 0, each,
+              sides[0].bytes(right_start, from_right) + sides[1].bytes(left_start, from_left));
   });
 }
 

@@ -56,7 +56,7 @@ class MutableColumn {
   template <class T>
   struct Source;
   template <class T, class Each>
-  void gather(size_t count, bool nulls, Each each);
+  void gather(size_t count, bool nulls, Each each, std::optional<size_t> most_bytes = {});
   template <class Each>
   void gather_from(const Column& column, size_t count, Each each);
   static void check_size(size_t bytes);
