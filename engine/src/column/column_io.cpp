@@ -22,6 +22,11 @@ static size_t write_bytes(ByteSink& out, const void* bytes, size_t count) {
   return count;
 }
 
+static size_t write_shared(ByteSink& out, const SharedBuffer& holder, const void* bytes, size_t count) {
+  if (count > 0) out.write_shared(holder, bytes, count);
+  return count;
+}
+
 static size_t write_count(ByteSink& out, uint64_t count) { return write_bytes(out, &count, 8); }
 
 static size_t write_bits(ByteSink& out, const Bitmap& bits) {
@@ -42,9 +47,9 @@ size_t Column::generic_write(ByteSink& out) const {
       // The offsets of a slice stay as they are, so all bytes go with them.
       size_t bytes = array_->data ? array_->data->size() : 0;
       written += write_count(out, len() + 1);
-      written += write_bytes(out, rows.offsets, (len() + 1) * 4);
+      written += write_shared(out, array_->values, rows.offsets, (len() + 1) * 4);
       written += write_count(out, bytes);
-      written += write_bytes(out, rows.data, bytes);
+      written += write_shared(out, array_->data, rows.data, bytes);
       written += write_bits(out, validity());
     } else {
       written += write_bits(out, validity());
@@ -52,7 +57,7 @@ size_t Column::generic_write(ByteSink& out) const {
         written += write_bits(out, rows);
       } else {
         written += write_count(out, len());
-        written += write_bytes(out, rows.data(), rows.size_bytes());
+        written += write_shared(out, array_->values, rows.data(), rows.size_bytes());
       }
     }
   });

@@ -21,6 +21,8 @@ class ByteSink {
  public:
   virtual ~ByteSink() = default;
   virtual void write(const void* bytes, size_t count) = 0;
+  /// The same for bytes that stay for as long as their holder is kept, so that they need not be taken at once.
+  virtual void write_shared(const SharedBuffer& /*holder*/, const void* bytes, size_t count) { write(bytes, count); }
 };
 
 class ByteSource {

@@ -4,10 +4,13 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 #include "datadir.hpp"
 #include "error.hpp"
@@ -46,10 +49,10 @@ SpillFile::~SpillFile() {
   if (descriptor_ >= 0) close(descriptor_);
 }
 
-/// Repeats preadv or pwritev until both pieces have been moved. Gives the reason if that can't be done.
-static std::optional<std::string> move_all(decltype(preadv) call, int descriptor, std::array<iovec, 2> pieces,
+/// Repeats preadv or pwritev until all pieces have been moved. Gives the reason if that can't be done.
+static std::optional<std::string> move_all(decltype(preadv) call, int descriptor, std::span<iovec> pieces,
                                            uint64_t offset) {
-  while (pieces[0].iov_len + pieces[1].iov_len > 0) {
+  while (std::ranges::any_of(pieces, &iovec::iov_len)) {
     ssize_t moved = call(descriptor, pieces.data(), pieces.size(), offset);
     if (moved < 0 && errno == EINTR) continue;
     if (moved < 0) return system_reason();
@@ -64,29 +67,50 @@ static std::optional<std::string> move_all(decltype(preadv) call, int descriptor
   return std::nullopt;
 }
 
-/// Small pieces wait and go with the next large one, so that a column costs one system call.
+/// Pieces wait for as long as they can, the small ones as copies. The system takes a block in one call much faster than
+/// column by column, and then keeps it in larger pages.
 class SpillFile::Writer final : public ByteSink {
  public:
   explicit Writer(const SpillFile& file) : end(file.size_), file_(file) {}
 
-  uint64_t end;  // of what is in the file
+  uint64_t end;  // of all that has been handed in
 
   void write(const void* bytes, size_t count) override {
-    if (count > sizeof waiting_ - waiting_size_) return flush(bytes, count);
-    if (count > 0) std::memcpy(waiting_ + waiting_size_, bytes, count);
-    waiting_size_ += count;
+    if (count == 0) return;
+    if (count <= sizeof copies_ - copied_) {
+      add(std::memcpy(copies_ + std::exchange(copied_, copied_ + count), bytes, count), count);
+    } else {
+      add(bytes, count);
+      flush();
+    }
   }
 
-  void flush(const void* more = nullptr, size_t count = 0) {
-    std::array<iovec, 2> pieces{{{waiting_, waiting_size_}, {const_cast<void*>(more), count}}};
-    if (auto reason = move_all(pwritev, file_.descriptor_, pieces, end)) fail("write", file_.path_, *reason);
-    end += std::exchange(waiting_size_, 0) + count;
+  void write_shared(const SharedBuffer& holder, const void* bytes, size_t count) override {
+    holders_.push_back(holder);
+    add(bytes, count);
+  }
+
+  void flush() {
+    if (auto reason = move_all(pwritev, file_.descriptor_, pieces_, written_)) fail("write", file_.path_, *reason);
+    written_ = end;
+    pieces_.clear();
+    holders_.clear();
+    copied_ = 0;
   }
 
  private:
+  void add(const void* bytes, size_t count) {
+    pieces_.push_back({const_cast<void*>(bytes), count});
+    end += count;
+    if (pieces_.size() == IOV_MAX) flush();
+  }
+
   const SpillFile& file_;
-  uint8_t waiting_[8192];
-  size_t waiting_size_ = 0;
+  uint64_t written_ = end;
+  std::vector<iovec> pieces_;
+  std::vector<SharedBuffer> holders_;
+  uint8_t copies_[8192];
+  size_t copied_ = 0;
 };
 
 SpillFile::Extent SpillFile::append(const std::function<void(ByteSink&)>& write) {
