@@ -86,7 +86,8 @@ class TaskLoop {
     if (failure) co_await arg.output.send(std::move(*failure));
     if (instrumentation_ && !faulted) instrumentation_->stop_execute();
     for (auto& work : ctx.started) co_await work->dismiss();
-    for (auto& work : ctx.started) co_await work->ended();
+    // From the last to the first: later work may use what the earlier holds.
+    for (; !ctx.started.empty(); ctx.started.pop_back()) co_await ctx.started.back()->ended();
   }
 
   /// The host must have sent a list that reaches every parameter. An entry may still be absent.

@@ -2,6 +2,7 @@
 
 #include "log.hpp"
 #include "plan/evaluate.hpp"
+#include "plan/sort/output.hpp"
 #include "plan/sort/topn.hpp"
 #include "plan/sort/workers.hpp"
 #include "plan/workers.hpp"
@@ -89,8 +90,7 @@ Async<Runs> do_global_sort(PlanExecuteContext& ctx, SortState& state, size_t pha
 }
 
 /// The whole input as one run.
-Async<SBlocks> sort_in_files(PlanExecuteContext& ctx, const Sort& sort, const ColumnTypes& types) {
-  auto state = std::make_shared<SortState>(sort, types, ctx.config->sort_concurrency);
+Async<SBlocks> sort_in_files(PlanExecuteContext& ctx, const std::shared_ptr<SortState>& state) {
   Runs runs = co_await do_local_sort(ctx, state);
   for (size_t phase = 0; runs.size() > 1; phase++) runs = co_await do_global_sort(ctx, *state, phase, std::move(runs));
   co_return runs.empty() ? SBlocks() : std::move(runs[0]);
@@ -121,8 +121,11 @@ Async<void> MergeSort::execute(PlanExecuteContext& ctx) const {
     std::vector<DataBlock> blocks = co_await perform_inmem_topn(ctx, limited, types);
     for (DataBlock& block : blocks) co_await send_sorted(ctx, target_list, std::move(block));
   } else {
-    SBlocks run = co_await sort_in_files(ctx, limited, types);
-    for (const auto& block : run.run_blocks) co_await send_sorted(ctx, target_list, block.location.get_rows());
+    auto state = std::make_shared<SortState>(limited, types, ctx.config->sort_concurrency);
+    SortOutput& output = SortOutput::start(ctx, state);
+    SBlocks run = co_await sort_in_files(ctx, state);
+    output.read(std::move(run));
+    while (auto block = co_await output.next()) co_await send_sorted(ctx, target_list, std::move(*block));
   }
 }
 
