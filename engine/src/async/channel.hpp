@@ -128,7 +128,8 @@ class Receiver {
     while (state.items.empty() && state.senders > 0 && !give_up.stop_requested()) co_await state.arrived.wait(lock);
     if (state.items.empty()) co_return std::nullopt;
     std::optional<T> item = state.items.pop();
-    state.room.notify_one(lock);
+    // Waking a thread costs more than light work on a block, so a sender sleeps on until it has room for several.
+    if (state.items.size() <= state.capacity / 2) state.room.notify_one(lock);
     co_return item;
   }
 
