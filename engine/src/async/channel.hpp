@@ -38,9 +38,20 @@ struct ChannelState {
   std::stop_source receiver_gone;
 
   bool closed() const { return receiver_gone.stop_requested(); }
+  bool full() const { return items.size() >= capacity; }
 
   explicit ChannelState(size_t capacity) : capacity(capacity) {
     if (capacity == 0) fault("mpsc bounded channel requires buffer > 0");
+  }
+};
+
+/// Has all who wait look again at what they wait for.
+struct WakeAll {
+  std::mutex& mutex;
+  Condvar& waiters;
+  void operator()() const {
+    std::unique_lock lock(mutex);
+    waiters.notify_all(lock);
   }
 };
 
@@ -62,13 +73,15 @@ class Sender {
     if (--state_->senders == 0) state_->arrived.notify_all(lock);
   }
 
-  /// Waits for room. False if the receiver has gone; the item is then dropped.
-  Async<bool> send(T item) const {
+  /// Waits for room. False if the receiver has gone, or if `give_up` signals before there is room; the item is then
+  /// dropped.
+  Async<bool> send(T item, std::stop_token give_up = {}) const {
     co_await GiveWay();
     ChannelState<T>& state = *state_;
+    std::stop_callback wake(give_up, WakeAll{state.mutex, state.room});
     std::unique_lock lock(state.mutex);
-    while (!state.closed() && state.items.size() >= state.capacity) co_await state.room.wait(lock);
-    if (state.closed()) co_return false;
+    while (!state.closed() && state.full() && !give_up.stop_requested()) co_await state.room.wait(lock);
+    if (state.closed() || state.full()) co_return false;
     state.items.push(std::move(item));
     state.arrived.notify_one(lock);
     co_return true;
@@ -78,7 +91,7 @@ class Sender {
   Sent try_send(T& item) const {
     std::unique_lock lock(state_->mutex);
     if (state_->closed()) return Sent::Closed;
-    if (state_->items.size() >= state_->capacity) return Sent::Full;
+    if (state_->full()) return Sent::Full;
     state_->items.push(std::move(item));
     state_->arrived.notify_one(lock);
     return Sent::Yes;
@@ -123,7 +136,7 @@ class Receiver {
   Async<std::optional<T>> next(std::stop_token give_up = {}) {
     co_await GiveWay();
     ChannelState<T>& state = *state_;
-    std::stop_callback wake(give_up, WakeReceiver{state});
+    std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);
     while (state.items.empty() && state.senders > 0 && !give_up.stop_requested()) co_await state.arrived.wait(lock);
     if (state.items.empty()) co_return std::nullopt;
@@ -139,7 +152,7 @@ class Receiver {
     auto ready = [&] { return !state.items.empty() || state.senders == 0; };
     if (std::lock_guard lock(state.mutex); ready()) co_return true;
     Alarm alarm(std::chrono::steady_clock::now() + time, state.mutex, state.arrived);
-    std::stop_callback wake(give_up, WakeReceiver{state});
+    std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);
     while (!ready() && !alarm.rung() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
     co_return ready();
@@ -148,14 +161,6 @@ class Receiver {
  private:
   friend Channel<T>;
   explicit Receiver(std::shared_ptr<ChannelState<T>> state) : state_(std::move(state)) {}
-
-  struct WakeReceiver {
-    ChannelState<T>& state;
-    void operator()() const {
-      std::unique_lock lock(state.mutex);
-      state.arrived.notify_all(lock);
-    }
-  };
 
   std::shared_ptr<ChannelState<T>> state_;
 };

@@ -60,7 +60,7 @@ Async<void> Workers::deal(DataBlock block) {
 Async<void> Workers::deal_in_turn(DataBlock block) { return hand_over(DATABLOCK(0, std::move(block))); }
 
 Async<void> Workers::hand_over(TaskOutput item) {
-  bool sent = co_await next_input().send(std::move(item));
+  bool sent = co_await next_input().send(std::move(item), ctx_.output.on_close());
   if (!sent) co_await fail_for_lost_worker();
 }
 
