@@ -127,6 +127,16 @@ TEST(Workers, AreGoneSoonAfterTheirReader) {
     }
 }
 
+TEST(Workers, ThatTakeNoMoreDoNotHoldUpADealerWhoseReaderHasGone) {
+  auto never_reads = [](PlanExecuteContext& ctx, size_t) -> Async<void> {
+    Channel<TaskOutput> silent(1);
+    co_await next_output(ctx, silent.receiver);
+  };
+  uint64_t id = spawn_task(dealer(count_to(5, Then::Repeats), Workers::Silent, never_reads));
+  EXPECT_THROW(runtime.task_next(id, 1), Error);
+  runtime.task_end(id);
+}
+
 TEST(Workers, CountTheirRowsForTheNodeAlsoWhenItIsCutOff) {
   auto echo = [](PlanExecuteContext& ctx, size_t) -> Async<void> {
     while (auto block = co_await next_block(ctx, *ctx.input)) co_await send(ctx, *block);
@@ -204,6 +214,16 @@ TEST(RowKeys, AreEqualExactlyWhereTheRowsAre) {
   Column packed = encode_keys(blocks_of(types, rows_from(types, {"1|ab"}))[0].columns, {}, NullInKey::IsNoKey);
   EXPECT_EQ(packed.typed_array<std::string_view>()[0],
             std::string_view("\4\0\0\0\0\0\0\0\1\0\0\0\2\0\0\0\0\0\0\0ab", 22));
+}
+
+TEST(SpillFile, TakesManyBlocksInOneAppendThoughEachIsGoneBeforeItsEnd) {
+  SpillFile file([] { return std::to_string(getpid()) + ".test"; });
+  constexpr int32_t count = 3000;
+  SpillFile::Reader in(file, file.append([](ByteSink& out) {
+    for (int32_t i = 0; i < count; i++) int4_block({i, -i}).generic_write(out);
+  }));
+  for (int32_t i = 0; i < count; i++) ASSERT_EQ(numbers({*DataBlock::from_reader(in)}), std::vector({i, -i}));
+  EXPECT_EQ(in.left(), 0u);
 }
 
 TEST(SpillFile, TouchesNoFileOfOthersAndSaysWhereItFails) {
