@@ -20,13 +20,11 @@ const SortItem by_v = SortItem::of(column_v, FLOAT8, SortbyAsc, false);
 const SortItem by_v_desc = SortItem::of(column_v, FLOAT8, SortbyDesc, true);
 const SortItem by_n = SortItem::of(column_n, BINARY, SortbyAsc, false, "utf8mb4_0900_ai_ci");
 
-/// Sorts t, or so many copies of it.
-Task sorted_t(std::vector<SortItem> keys, size_t copies = 1) {
-  const BenchTable& t = table_t();
-  std::vector<DataBlock> blocks;
-  for (size_t i = 0; i < copies; i++) blocks.insert(blocks.end(), t.blocks.begin(), t.blocks.end());
-  return task_of(MergeSort(std::move(keys), {}, {}, Sort::no_limit, work_mem), t.types, source(t.types, blocks));
+Task sort_of(std::vector<SortItem> keys, Task input) {
+  return task_of(MergeSort(std::move(keys), {}, {}, Sort::no_limit, work_mem), table_t().types, std::move(input));
 }
+
+Task sorted_t(std::vector<SortItem> keys) { return sort_of(std::move(keys), table_t().scan({0, 1, 2, 3})); }
 
 /// A checksum that depends on the order: the sum of `number(block, row)` over every thousandth row.
 template <class Number>
@@ -81,7 +79,10 @@ int main(int argc, char** argv) {
 
   if (std::string_view name = "sort/peak memory for 40 M and for 10 M rows"; bench.wants(name)) {
     auto peak = [](size_t copies) {
-      Task plan = sorted_t({by_v, by_k}, copies);
+      Task input = task(pass_on);
+      input.resultattrs = std::make_shared<Types>(table_t().types);
+      for (size_t i = 0; i < copies; i++) input.add(table_t().scan({0, 1, 2, 3}));
+      Task plan = sort_of({by_v, by_k}, std::move(input));
       return peak_memory([&] { sample_sum(std::move(plan), k_of); });
     };
     Bench::print(name, peak(4), peak(1), "MiB");

@@ -23,10 +23,11 @@ BlockMerger::Taken BlockMerger::merge_entries(const BlockRange& left, const Bloc
   // So many rows can be taken without asking whether a side has run out.
   while (size_t steps = std::min({room - count, left_rows - from_left, right_rows - (count - from_left)})) {
     for (size_t end = count + steps; count < end; count++, to += entry_size) {
-      uint8_t less = 0;
-      unsigned long long difference, differences = 0;
-      for (size_t i = Words; i-- > 0;) less = _subborrow_u64(less, word(a, i), word(b, i), &difference);
+      uint8_t less = 0;  // the borrow of a - b
+      unsigned long long unused;
+      for (size_t i = Words; i-- > 0;) less = _subborrow_u64(less, word(a, i), word(b, i), &unused);
       if (!words_decide) {
+        uint64_t differences = 0;
         for (size_t i = 0; i < Words; i++) differences |= word(a, i) ^ word(b, i);
         if (differences == 0)
           less = order_.compare_tuple(left.sorted, left.start + from_left, right.sorted,
@@ -75,10 +76,6 @@ std::vector<MutableColumn>& BlockMerger::builders_like(const DataBlock& block) {
   return builders_;
 }
 
-SortedBlock BlockMerger::finish() && {
-  std::vector<Column> columns;
-  for (MutableColumn& builder : builders_) columns.push_back(builder.task_as_column());
-  return {std::move(entries_), DataBlock::from_columns(std::move(columns))};
-}
+SortedBlock BlockMerger::finish() && { return {std::move(entries_), DataBlock::from_builders(builders_)}; }
 
 }  // namespace engine

@@ -15,7 +15,7 @@ namespace engine {
 class SortEntries {
  public:
   /// Room for `rows` entries, which are yet to be written.
-  SortEntries(size_t entry_size, size_t rows) : entry_size_(entry_size), bytes_(entry_size * rows + copy_step) {}
+  SortEntries(size_t entry_size, size_t rows) : entry_size_(entry_size), bytes_(entry_size * rows + spare_bytes) {}
 
   uint8_t* operator[](size_t row) { return bytes_.data() + row * entry_size_; }
   const uint8_t* operator[](size_t row) const { return bytes_.data() + row * entry_size_; }
@@ -29,13 +29,15 @@ class SortEntries {
   /// The bits of such a number that stand for its first `bytes` bytes, or for all.
   static uint64_t word_mask(size_t bytes) { return bytes < 8 ? ~(UINT64_MAX >> 8 * bytes) : UINT64_MAX; }
 
-  /// Spoils the entries behind `to`: copy in ascending order.
+  /// Most entries are copied in one move, which spoils those behind `to`: copy in ascending order.
   static void copy(uint8_t* to, const uint8_t* from, size_t entry_size) {
-    for (size_t at = 0; at < entry_size; at += copy_step) std::memcpy(to + at, from + at, copy_step);
+    std::memcpy(to, from, spare_bytes);
+    if (entry_size > spare_bytes) [[unlikely]]
+      std::memcpy(to + spare_bytes, from + spare_bytes, entry_size - spare_bytes);
   }
 
  private:
-  static constexpr size_t copy_step = 32;
+  static constexpr size_t spare_bytes = 32;
 
   size_t entry_size_;
   Buffer bytes_;

@@ -70,21 +70,15 @@ void TopNSort::collect(const DataBlock& block, std::span<const uint64_t> rows) {
   if (!collected_.empty() && collected_[0].len() / 2 >= sort_.limit) cut();
 }
 
-KeyedBlock TopNSort::take_collected() {
-  std::vector<Column> columns;
-  for (MutableColumn& column : collected_) columns.push_back(column.task_as_column());
-  return with_entries(sort_, DataBlock::from_columns(std::move(columns)));
-}
-
 void TopNSort::cut() {
-  KeyedBlock collected = take_collected();
+  KeyedBlock collected = with_entries(sort_, DataBlock::from_builders(collected_));
   std::vector<uint64_t> wanted = sort_common(sort_, collected);
   cutoff_ = reorder_data(sort_, collected, std::span(wanted).last(1));
   collect(collected.block, wanted);
 }
 
 std::vector<DataBlock> TopNSort::finalize() && {
-  KeyedBlock collected = take_collected();
+  KeyedBlock collected = with_entries(sort_, DataBlock::from_builders(collected_));
   std::vector<uint64_t> wanted = sort_common(sort_, collected);
   std::vector<DataBlock> blocks;
   for (size_t start = 0; start < wanted.size(); start += sorted_block_rows)

@@ -20,7 +20,6 @@ class TopNSort {
 
  private:
   void collect(const DataBlock& block, std::span<const uint64_t> rows);
-  KeyedBlock take_collected();
   void cut();
 
   const Sort& sort_;
