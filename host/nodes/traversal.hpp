@@ -17,12 +17,9 @@ T* as(const void* node) {
 /// The node if it is of that type, else null.
 #define if_is(Type, node) (IsA(node, Type) ? host::as<Type>(node) : nullptr)
 
-/// `for (Path* path : each<Path>(list))`, and `each<int>` for numbers.
 template <typename T>
-struct each {
-  explicit each(const List* list) : cell(list_head(list)) {}
-
-  each begin() const { return *this; }
+struct ListRange {
+  ListRange begin() const { return *this; }
   std::nullptr_t end() const { return nullptr; }
   bool operator==(std::nullptr_t) const { return !cell; }
   void operator++() { cell = lnext(cell); }
@@ -36,11 +33,14 @@ struct each {
   const ListCell* cell;
 };
 
-/// `for (int member : members(set))`, in ascending order.
-struct members {
-  explicit members(const Bitmapset* set) : set(set), current(bms_next_member(set, -1)) {}
+/// `for (Path* path : each<Path>(list))`, and `each<int>` for numbers.
+template <typename T>
+ListRange<T> each(const List* list) {
+  return {list_head(list)};
+}
 
-  members begin() const { return *this; }
+struct SetRange {
+  SetRange begin() const { return *this; }
   std::nullptr_t end() const { return nullptr; }
   bool operator==(std::nullptr_t) const { return current < 0; }
   void operator++() { current = bms_next_member(set, current); }
@@ -49,6 +49,9 @@ struct members {
   const Bitmapset* set;
   int current;
 };
+
+/// `for (int member : members(set))`, in ascending order.
+inline SetRange members(const Bitmapset* set) { return {set, bms_next_member(set, -1)}; }
 
 /// The set of 0 to `count` - 1.
 inline Bitmapset* first_numbers(int count) {

@@ -221,6 +221,35 @@ TEST_F(Hooks, EstimatesFollowTheDistinctValues) {
   for (auto [sql, rows] : cases) EXPECT_LT(plan(sql).find(rows), plan(sql).find('\n')) << plan(sql);
 }
 
+TEST_F(Hooks, KeysNameTheirOperatorsForEveryPartition) {
+  Lines found;
+  on_table = [&](PlannerInfo* root, RelOptInfo* rel) {
+    for (PathKey* key : each<PathKey>(root->sort_pathkeys))
+      for (EquivalenceMember* member : each<EquivalenceMember>(key->pk_eclass->ec_members)) {
+        if (!bms_equal(member->em_relids, rel->relids)) continue;
+        Oid less =
+            get_opfamily_member(key->pk_opfamily, member->em_datatype, member->em_datatype, BTLessStrategyNumber);
+        found.push_back(names(root, rel->relids) + (member->em_is_child ? " child " : " ") + format_operator(less));
+      }
+  };
+  plan("SELECT 1 FROM a, mid ORDER BY s, k::float8 DESC");
+  const std::string floats = "<(double precision,double precision)";
+  EXPECT_EQ(found, Lines({"a <(text,text)", "u child " + floats, "v child " + floats, "mid " + floats}));
+}
+
+TEST_F(Hooks, HashTablesAreSizedInPowersOfTwo) {
+  struct {
+    double rows;
+    int buckets, batches;
+  } cases[] = {{0, 1024, 1}, {32768, 32768, 1}, {32769, 32768, 2}, {1e5, 32768, 4}, {1e30, 1 << 24, 1 << 24}};
+  for (auto test : cases) {  // 32768 rows of 128 bytes fill work_mem
+    size_t space;
+    int buckets, batches, skew;
+    ExecChooseHashTableSize(test.rows, 128, false, false, 0, &space, &buckets, &batches, &skew);
+    EXPECT_EQ(std::pair(buckets, batches), std::pair(test.buckets, test.batches)) << test.rows;
+  }
+}
+
 // ---- the records for pruning at run time ----
 
 std::string numbers(const int* values, int count) {
