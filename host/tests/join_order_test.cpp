@@ -92,6 +92,12 @@ class Generator {
       }
       case 7:
         return {name(a) + " <= " + name(b), [=](const Row& row) { return row[a] && row[a] <= row[b]; }};
+      case 8: {  // may need both inputs of a join, and an outer row too
+        int c = column_in(right);
+        return {
+            name(a) + " = " + name(b) + " AND " + name(a) + " + " + name(b) + " > " + name(c) + " * 2",
+            [=](const Row& row) { return row[a] && row[a] == row[b] && row[c] && *row[a] + *row[b] > *row[c] * 2; }};
+      }
       default:
         return {name(a) + " = " + name(b), [=](const Row& row) { return row[a] && row[a] == row[b]; }};
     }
@@ -167,7 +173,7 @@ TEST(JoinOrders, ChangeNoRow) {
   StorageNode node;
   host::Server server;
   create_tables(server, node);
-  const unsigned queries = getenv("QUERIES") ? atoi(getenv("QUERIES")) : 1000;
+  const unsigned queries = getenv("QUERIES") ? atoi(getenv("QUERIES")) : 2000;
   unsigned with_rows = 0, with_lookups = 0;
   for (unsigned seed = 0; seed < queries; seed++) {
     Generator generator(seed);
