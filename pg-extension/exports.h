@@ -61,6 +61,8 @@ void task_abandon(uint64 taskid);
 bool custom_support_expr(Node* expression);
 /// Whether the engine has the aggregate; `partial_type` (may be null) gets the type of its partial states.
 bool custom_support_agg(Node* expression, Oid* partial_type);
+/// Whether the engine can order keys of the type.
+bool custom_support_key_comparator(Oid type, Oid collation);
 
 }  // extern "C"
 #pragma GCC visibility pop

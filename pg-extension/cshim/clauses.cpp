@@ -3,18 +3,18 @@
 #include "exports.h"
 
 bool custom_support_restriction(List* restrictions) {
-  ListCell* cell;
-  foreach (cell, restrictions) {
-    if (!custom_support_expr(reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause))) return false;
-  }
+  for (RestrictInfo* restriction : each<RestrictInfo>(restrictions))
+    if (!custom_support_expr(as_node(restriction->clause))) return false;
   return true;
 }
 
-bool custom_support_targets(const PathTarget* target) {
-  ListCell* cell;
-  foreach (cell, target->exprs) {
-    if (!custom_support_expr(static_cast<Node*>(lfirst(cell)))) return false;
-  }
+bool custom_support_outer_clauses(const ParamPathInfo* outer) {
+  return !outer || custom_support_restriction(outer->ppi_clauses);
+}
+
+bool custom_support_exprs(List* exprs) {
+  for (Node* expr : each<Node>(exprs))
+    if (!custom_support_expr(expr)) return false;
   return true;
 }
 
@@ -33,9 +33,7 @@ List* order_qual_clauses(PlannerInfo* root, List* clauses) {
   if (count < 2) return clauses;
   QualItem* items = static_cast<QualItem*>(palloc(static_cast<Size>(count) * sizeof(QualItem)));
   int sorted = 0;
-  ListCell* cell;
-  foreach (cell, clauses) {
-    Node* clause = static_cast<Node*>(lfirst(cell));
+  for (Node* clause : each<Node>(clauses)) {
     QualCost cost;
     cost_qual_eval_node(&cost, clause, root);
     QualItem item = {clause, cost.per_tuple, 0};
@@ -54,24 +52,30 @@ List* order_qual_clauses(PlannerInfo* root, List* clauses) {
   return result;
 }
 
+OpExpr* commuted(const OpExpr* clause) {
+  OpExpr* copy = flat_copy(clause);
+  copy->args = list_copy(clause->args);
+  CommuteOpExpr(copy);
+  return copy;
+}
+
 List* get_switched_clauses(List* clauses, Relids outerrelids) {
   List* result = NIL;
-  ListCell* cell;
-  foreach (cell, clauses) {
-    RestrictInfo* restriction = lfirst_node(RestrictInfo, cell);
+  for (RestrictInfo* restriction : each<RestrictInfo>(clauses)) {
     OpExpr* clause = reinterpret_cast<OpExpr*>(restriction->clause);
     Assert(IsA(clause, OpExpr));
     restriction->outer_is_left = !bms_is_subset(restriction->right_relids, outerrelids);
     if (!restriction->outer_is_left) {
-      OpExpr* switched = makeNode(OpExpr);
-      *switched = *clause;
-      switched->args = list_copy(clause->args);
-      CommuteOpExpr(switched);
-      clause = switched;
+      clause = commuted(clause);
     } else {
       Assert(bms_is_subset(restriction->left_relids, outerrelids));
     }
     result = lappend(result, clause);
   }
   return result;
+}
+
+Node* without_relabelling(void* expr) {
+  while (IsA(expr, RelabelType)) expr = static_cast<RelabelType*>(expr)->arg;
+  return static_cast<Node*>(expr);
 }

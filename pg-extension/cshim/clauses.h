@@ -1,15 +1,23 @@
 #pragma once
 // Restrictions and join clauses.
 
-#include "host/host.h"
+#include "cshim/lists.h"
 
 /// Whether the engine can evaluate every clause.
 bool custom_support_restriction(List* restrictions);
+/// The same for the join clauses that move down into a parameterised path; true for a path that isn't one.
+bool custom_support_outer_clauses(const ParamPathInfo* outer);
+bool custom_support_exprs(List* exprs);
 /// Whether the engine can compute everything that the relation or path delivers.
-bool custom_support_targets(const PathTarget* target);
+inline bool custom_support_targets(const PathTarget* target) { return custom_support_exprs(target->exprs); }
 
 /// Cheap clauses first, but none before one of a lower security level unless it can't leak anything.
 List* order_qual_clauses(PlannerInfo* root, List* clauses);
 
+/// The same comparison with its sides exchanged. The original is shared with other paths and stays as it is.
+OpExpr* commuted(const OpExpr* clause);
 /// The bare operator expressions of join restrictions, with the outer side on the left.
 List* get_switched_clauses(List* clauses, Relids outerrelids);
+
+/// The expression below those that only call its bytes by another type.
+Node* without_relabelling(void* expr);

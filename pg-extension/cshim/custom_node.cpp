@@ -6,7 +6,7 @@
 #include "cshim/target_list.h"
 
 void begin_custom_node(CustomNodeState* node, EState* estate, int eflags) {
-  const CustomScan* plan = reinterpret_cast<CustomScan*>(node->ss.ps.plan);
+  const CustomScan* plan = plan_of(node);
   TupleDesc row = ExecTypeFromTL(plan->custom_scan_tlist, false);
   ExecInitScanTupleSlot(estate, &node->ss, row);
   for (Plan* child : {outerPlan(plan), innerPlan(plan)})
@@ -37,8 +37,7 @@ void end_custom_node(CustomScanState* node) {
   if (node->ss.ps.ps_ResultTupleSlot) ExecClearTuple(node->ss.ps.ps_ResultTupleSlot);
   ExecFreeExprContext(&node->ss.ps);
   if (uint64 taskid = custom_state(node)->taskid) stop_task(taskid, &node->ss.ps);
-  ListCell* cell;
-  foreach (cell, node->custom_ps) ExecEndNode(static_cast<PlanState*>(lfirst(cell)));
+  for (PlanState* child : each<PlanState>(node->custom_ps)) ExecEndNode(child);
 }
 
 void explain_custom_node(CustomNodeState* node) {
@@ -47,27 +46,39 @@ void explain_custom_node(CustomNodeState* node) {
   node->taskid = 0;
 }
 
-CustomPath* make_custom_path(RelOptInfo* rel, const Path* model, Path* child, const CustomPathMethods* methods) {
+void explain_parallelism(int parallelism, ExplainState* es) {
+  if (es->format != EXPLAIN_FORMAT_TEXT || parallelism != 0)
+    ExplainPropertyInteger("Parallelism", nullptr, parallelism, es);
+}
+
+CustomPath* make_custom_path(const Path& model, List* children, const CustomPathMethods* methods) {
   CustomPath* path = makeNode(CustomPath);
-  path->path = *model;
+  path->path = model;
   path->path.type = T_CustomPath;
   path->path.pathtype = T_CustomScan;
-  path->path.parent = rel;
   path->path.parallel_aware = path->path.parallel_safe = false;
   path->path.parallel_workers = 0;
-  path->custom_paths = list_make1(child);
+  path->custom_paths = children;
   path->methods = methods;
   return path;
 }
 
-CustomScan* make_custom_plan_over(PlannerInfo* root, CustomPath* path, List* tlist, Plan* child,
-                                  const CustomScanMethods* methods) {
+CustomScan* make_custom_plan(PlannerInfo* root, CustomPath* path, List* tlist, Plan* outer, Plan* inner,
+                             const CustomScanMethods* methods) {
+  if (!tlist) tlist = build_path_tlist(root, &path->path);
   CustomScan* plan = makeNode(CustomScan);
-  plan->scan.plan.targetlist = tlist ? tlist : build_path_tlist(root, &path->path);
-  plan->scan.plan.lefttree = child;
+  plan->scan.plan.targetlist = tlist;
+  plan->scan.plan.lefttree = outer;
+  plan->scan.plan.righttree = inner;
   plan->flags = path->flags;
-  plan->custom_scan_tlist =
-      plan->scan.plan.targetlist ? copyObject(plan->scan.plan.targetlist) : build_dummy_path_tlist();
+  plan->custom_scan_tlist = tlist ? copyObject(tlist) : build_dummy_path_tlist();
+  plan->custom_exprs = list_make1(NIL);
   plan->methods = methods;
   return plan;
+}
+
+Plan* only_subplan(List* children) {
+  Assert(list_length(children) == 1);
+  Plan* plan = linitial_node(Plan, children);
+  return IsA(plan, Result) && outerPlan(plan) ? outerPlan(plan) : plan;
 }

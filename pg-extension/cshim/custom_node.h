@@ -1,18 +1,26 @@
 #pragma once
 // What all kinds of custom plan nodes have in common. A kind is a record of its name and of what only it does:
 //
-//   struct Sort {
-//     static constexpr const char* name = "Pipelined sort";       // shown by EXPLAIN
-//     static constexpr const char* recheck = "custom_scan_recheck";  // almost all are called so
-//     struct State : CustomNodeState { ... };
-//     static Plan* create_plan(PlannerInfo*, RelOptInfo*, CustomPath*, List* tlist, List* clauses, List* children);
-//     static void begin(State* state);                            // reads the plan's private list
-//     static void explain(const State*, ExplainState*);           // may be left out
+//   struct CustomSort {
+//     static constexpr const char* name = "Pipelined sort";  // shown by EXPLAIN
+//     using Private = SortPrivate;                           // what its plans keep (private_list.h)
+//     using State = CustomSortState;                         // a CustomNodeState and a Private, filled in for it
+//     static PlanBuilder create_plan;
+//     // These may be left out:
+//     static void begin(State* state);
+//     static void explain(const State*, ExplainState*);
+//     static constexpr const char* recheck = "custom_scan_recheck";
+//     static constexpr const char* runs_only_next_to_a_shard = "sort";
 //   };
 //
-// `CustomNode<Sort>` then has the three method tables. A node is of a kind if it refers to the kind's tables.
+// `CustomNode<CustomSort>` then has the three method tables. A node is of a kind if it refers to the kind's tables.
 
 #include "cshim/cache.h"
+#include "cshim/private_list.h"
+
+/// Makes the plan of a path. `clauses` are the relation's restrictions; `children` are the plans of the paths below.
+using PlanBuilder = Plan*(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
+                          List* children);
 
 struct CustomNodeState : CustomScanState {
   uint64 taskid;  // 0 while no task runs
@@ -20,6 +28,7 @@ struct CustomNodeState : CustomScanState {
 };
 
 inline CustomNodeState* custom_state(CustomScanState* node) { return static_cast<CustomNodeState*>(node); }
+inline CustomScan* plan_of(const CustomScanState* node) { return reinterpret_cast<CustomScan*>(node->ss.ps.plan); }
 
 // The executor's callbacks, as far as they don't depend on the kind.
 
@@ -30,36 +39,72 @@ void rescan_custom_node(CustomScanState* node);
 void end_custom_node(CustomScanState* node);
 /// Ends the task, so that the engine's counters are there when the host prints them.
 void explain_custom_node(CustomNodeState* node);
+/// The text form leaves out a parallelism of 0.
+void explain_parallelism(int parallelism, ExplainState* es);
+
+// Paths and plans. `CustomNode` has these for its kind.
+
+CustomPath* make_custom_path(const Path& model, List* children, const CustomPathMethods* methods);
+CustomScan* make_custom_plan(PlannerInfo* root, CustomPath* path, List* tlist, Plan* outer, Plan* inner,
+                             const CustomScanMethods* methods);
 
 template <class Kind>
 struct CustomNode {
   using State = typename Kind::State;
+
+  /// A path without rows, costs and order so far.
+  static CustomPath* new_path(RelOptInfo* rel, PathTarget* target, List* children) {
+    Path model = {};
+    model.parent = rel;
+    model.pathtarget = target;
+    return make_custom_path(model, children, &path_methods);
+  }
+  /// A path over another one, whose target, rows, costs, order and outer relations it has so far.
+  static CustomPath* path_over(RelOptInfo* rel, Path* child) {
+    CustomPath* path = make_custom_path(*child, list_make1(child), &path_methods);
+    path->path.parent = rel;
+    return path;
+  }
+  /// A plan that scans what it delivers: `tlist`, or the path's target where the host gives none.
+  static CustomScan* new_plan(PlannerInfo* root, CustomPath* path, List* tlist, Plan* outer = nullptr,
+                              Plan* inner = nullptr) {
+    return make_custom_plan(root, path, tlist, outer, inner, &scan_methods);
+  }
+
+  static bool is_path(const Path* path) {
+    return IsA(path, CustomPath) && reinterpret_cast<const CustomPath*>(path)->methods == &path_methods;
+  }
 
   static Node* create_state(CustomScan* plan) {
     Assert(plan->methods == &scan_methods);
     State* state = reinterpret_cast<State*>(newNode(sizeof(State), T_CustomScanState));
     state->flags = plan->flags;
     state->methods = &exec_methods;
-    return reinterpret_cast<Node*>(state);
+    return as_node(state);
   }
 
   static void begin(CustomScanState* node, EState* estate, int eflags) {
-    begin_custom_node(custom_state(node), estate, eflags);
-    Kind::begin(static_cast<State*>(node));
+    using Private = typename Kind::Private;
+    State* state = static_cast<State*>(node);
+    begin_custom_node(state, estate, eflags);
+    static_cast<Private&>(*state) = decode_private<Private>(plan_of(node)->custom_private);
+    if constexpr (requires { Kind::begin; }) Kind::begin(state);
   }
 
-  static bool recheck(ScanState*, TupleTableSlot*) { elog(ERROR, "%s not implemented!", Kind::recheck); }
+  static bool recheck(ScanState*, TupleTableSlot*) {
+    if constexpr (requires { Kind::recheck; }) elog(ERROR, "%s not implemented!", Kind::recheck);
+    elog(ERROR, "custom_scan_recheck not implemented!");
+  }
 
-  static TupleTableSlot* exec(CustomScanState* node) { return ExecScan(&node->ss, custom_node_next, recheck); }
+  static TupleTableSlot* exec(CustomScanState* node) {
+    if constexpr (requires { Kind::runs_only_next_to_a_shard; })
+      elog(ERROR, "Bug! The custom %s cannot be executed on computer node.", Kind::runs_only_next_to_a_shard);
+    return ExecScan(&node->ss, custom_node_next, recheck);
+  }
 
   static void explain(CustomScanState* node, List*, ExplainState* es) {
     explain_custom_node(custom_state(node));
     if constexpr (requires { Kind::explain; }) Kind::explain(static_cast<State*>(node), es);
-  }
-
-  static bool is_state(const CustomScanState* node) { return node->methods == &exec_methods; }
-  static bool is_path(const Path* path) {
-    return IsA(path, CustomPath) && reinterpret_cast<const CustomPath*>(path)->methods == &path_methods;
   }
 
   static constexpr CustomPathMethods path_methods = {Kind::name, Kind::create_plan, nullptr};
@@ -72,15 +117,14 @@ struct CustomNode {
                                                      .ExplainCustomScan = explain};
 };
 
-// ---- paths and plans ----
+inline CustomPath* as_custom(Path* path) {
+  Assert(IsA(path, CustomPath));
+  return reinterpret_cast<CustomPath*>(path);
+}
+/// `add_path` frees the paths that lose, so a path is in one list only, and one that is built on is in none that grows.
+inline Path* copy_custom_path(Path* path) { return &flat_copy(as_custom(path))->path; }
+inline Path* only_subpath(Path* path) { return linitial_node(Path, as_custom(path)->custom_paths); }
 
-/// A custom path over one other path. Its target and costs are still those of that path.
-CustomPath* make_custom_path(RelOptInfo* rel, const Path* model, Path* child, const CustomPathMethods* methods);
-
-/// A plan whose rows are computed from those of one child: what it delivers is also its scan target list.
-CustomScan* make_custom_plan_over(PlannerInfo* root, CustomPath* path, List* tlist, Plan* child,
-                                  const CustomScanMethods* methods);
-
-/// The host puts conditions that are the same for every row into a Result above the plan of each path of a relation. A
-/// custom path of the relation over another one gets its own, so the one below can go.
-inline Plan* without_gate(Plan* plan) { return IsA(plan, Result) && outerPlan(plan) ? outerPlan(plan) : plan; }
+/// The one plan below a node. The host puts conditions that are the same for every row into a Result above the plan of
+/// each path of a relation. A custom path of the relation over another one gets its own, so the one below can go.
+Plan* only_subplan(List* children);

@@ -1,27 +1,61 @@
 #include "cshim/custom_project.h"
 
+#include "cshim/clauses.h"
+#include "cshim/custom_agg.h"
+#include "cshim/custom_append.h"
+#include "cshim/custom_union.h"
 #include "cshim/target_list.h"
 
-CustomPath* create_custom_project_path(RelOptInfo* rel, CustomPath* child, PathTarget* target) {
-  CustomPath* path = make_custom_path(rel, &child->path, &child->path, &CustomNode<CustomProject>::path_methods);
+using Kind = CustomNode<CustomProject>;
+
+Path* create_custom_project_path(RelOptInfo* rel, Path* child, PathTarget* target) {
+  CustomPath* path = Kind::path_over(rel, child);
   path->path.pathtarget = target;
-  path->flags = child->flags;
-  return path;
+  path->flags = as_custom(child)->flags;
+  return &path->path;
+}
+
+Path* projected(RelOptInfo* rel, Path* path, PathTarget* target) {
+  Path* copy = copy_custom_path(path);
+  return equal(path->pathtarget->exprs, target->exprs) ? copy : create_custom_project_path(rel, copy, target);
+}
+
+Path* retargeted(RelOptInfo* rel, Path* path, PathTarget* target) {
+  // What these deliver is what they do: their children's columns, their keys, their aggregates.
+  if (CustomNode<CustomAppend>::is_path(path) || CustomNode<CustomUnique>::is_path(path) ||
+      CustomNode<CustomGroupAgg>::is_path(path))
+    return projected(rel, path, target);
+  Path* copy = copy_custom_path(path);
+  copy->pathtarget = target;
+  return copy;
+}
+
+Path* below_projection(Path* path) {
+  if (!IsA(path, ProjectionPath)) return nullptr;
+  Path* subpath = reinterpret_cast<ProjectionPath*>(path)->subpath;
+  return IsA(subpath, CustomPath) && custom_support_targets(path->pathtarget) ? subpath : nullptr;
+}
+
+Path* engine_path(PlannerInfo* root, RelOptInfo* rel, Path* path) {
+  Path* custom = IsA(path, CustomPath) ? path : below_projection(path);
+  // Below another node of the engine, the host neither checks conditions above a plan nor computes what the engine
+  // can't.
+  if (!custom || has_pseudoconstant_clauses(root, custom->parent->baserestrictinfo) ||
+      !custom_support_targets(custom->pathtarget))
+    return nullptr;
+  return custom == path ? path : create_custom_project_path(rel, custom, path->pathtarget);
+}
+
+Plan* with_projection(CustomScan* plan) {
+  plan->custom_private = encode_private(ProjectPrivate{over_children(plan->custom_scan_tlist, plan)});
+  return &plan->scan.plan;
 }
 
 Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List*,
                                  List* children) {
-  Assert(list_length(children) == 1);
-  Plan* child = static_cast<Plan*>(linitial(children));
-  if (static_cast<Path*>(linitial(path->custom_paths))->parent == rel) child = without_gate(child);
+  Plan* child = only_subplan(children);
   Assert(IsA(child, CustomScan));
-  CustomScan* plan = make_custom_plan_over(root, path, tlist, child, &CustomNode<CustomProject>::scan_methods);
-  // The host looks for parameters in these expressions, and not in the private list.
-  plan->custom_exprs = list_make1(extract_custom_params(reinterpret_cast<Node*>(plan->scan.plan.targetlist), NIL));
-  plan->custom_private = fix_custom_expr_refs(plan->custom_scan_tlist, &plan->scan.plan);
-  return &plan->scan.plan;
-}
-
-void CustomProject::begin(State* state) {
-  state->targetlist = reinterpret_cast<CustomScan*>(state->ss.ps.plan)->custom_private;
+  // Conditions that the host would have checked above the child, it checks above us only if we are of its relation.
+  Assert(child == linitial(children) || only_subpath(&path->path)->parent == rel);
+  return with_projection(Kind::new_plan(root, path, tlist, child));
 }

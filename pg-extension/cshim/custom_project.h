@@ -3,19 +3,34 @@
 
 #include "cshim/custom_node.h"
 
-/// The state of nodes that compute their rows from those of one child.
-struct CustomProjectState : CustomNodeState {
+/// Of the kinds that need to know nothing but what they deliver.
+struct ProjectPrivate {
   List* targetlist;  // refers to the child's rows
+  auto cells() { return std::tie(targetlist); }
 };
+
+struct CustomProjectState : CustomNodeState, ProjectPrivate {};
 
 struct CustomProject {
   static constexpr const char* name = "Pipelined project";
-  static constexpr const char* recheck = "custom_scan_recheck";
+  using Private = ProjectPrivate;
   using State = CustomProjectState;
-  static Plan* create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
-                           List* children);
-  static void begin(State* state);
+  static PlanBuilder create_plan;
 };
 
-/// The caller adds it to a list of paths.
-CustomPath* create_custom_project_path(RelOptInfo* rel, CustomPath* child, PathTarget* target);
+/// Finishes the plan of such a kind.
+Plan* with_projection(CustomScan* plan);
+
+// These make new paths, which the caller adds to a list or builds on.
+
+Path* create_custom_project_path(RelOptInfo* rel, Path* child, PathTarget* target);
+/// A copy of the path, under a projection if it delivers anything else than the target.
+Path* projected(RelOptInfo* rel, Path* path, PathTarget* target);
+/// Likewise, but where its kind can compute any target, the copy does so itself.
+Path* retargeted(RelOptInfo* rel, Path* path, PathTarget* target);
+
+/// The custom path right below one of the host's projections, if the engine can compute what that delivers; or null.
+Path* below_projection(Path* path);
+/// A path of the host's list as one that the engine can build on: itself, or the engine's projection in place of the
+/// host's. Null for any other.
+Path* engine_path(PlannerInfo* root, RelOptInfo* rel, Path* path);

@@ -2,22 +2,26 @@
 // The remote scan: SQL that the host has written for a shard, run by the engine instead of the host.
 
 #include "cshim/custom_node.h"
+#include "cshim/shard.h"
 
-struct CustomRemoteScanState : CustomNodeState {
-  char *url, *query;
+struct RemoteScanPrivate {
+  Value* query;
+  List* param_locations;
   List* query_params;  // values for the parameter markers in the SQL
-  List* quals;         // what the engine filters the rows by
-  Oid* query_result_types;
-  size_t query_natts;
-  Oid shard, node;
+  auto cells() { return std::tie(query, param_locations, query_params); }
+};
+
+/// The columns of its scan slot are those that the SQL returns.
+struct CustomRemoteScanState : CustomNodeState, RemoteScanPrivate {
+  ShardNode source;
+  List* quals;  // what the engine filters the rows by
 };
 
 struct CustomRemoteScan {
   static constexpr const char* name = "CustomRemoteScan";
-  static constexpr const char* recheck = "custom_scan_recheck";
+  using Private = RemoteScanPrivate;
   using State = CustomRemoteScanState;
-  static Plan* create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
-                           List* children);
+  static PlanBuilder create_plan;
   static void begin(State* state);
 };
 

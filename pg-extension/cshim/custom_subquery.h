@@ -1,5 +1,5 @@
 #pragma once
-// A subquery in FROM whose rows the engine has: filtered and projected there too.
+// A subquery in FROM, or a leaf of a union, whose rows the engine has: filtered and projected there too.
 
 #include "cshim/custom_project.h"
 
@@ -8,13 +8,12 @@ using CustomSubqueryState = CustomProjectState;
 struct CustomSubqueryScan {
   static constexpr const char* name = "CustomSubqueryScan";
   static constexpr const char* recheck = "custom_subquery_recheck";
+  using Private = ProjectPrivate;
   using State = CustomSubqueryState;
-  static Plan* create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
-                           List* children);
-  static void begin(State* state) { CustomProject::begin(state); }
+  static PlanBuilder create_plan;
 };
 
-CustomPath* create_custom_subquery_path(PlannerInfo* root, RelOptInfo* rel, Path* subpath, List* pathkeys,
-                                        Relids required_outer);
+/// Offers a scan over each path by which the engine can run the relation's subquery, next to a shard or here.
+void add_custom_subquery_paths(PlannerInfo* root, RelOptInfo* rel);
 
 void register_set_subquery_pathlist_hook();

@@ -1,16 +1,20 @@
 #include "cshim/plugin.h"
 
-#include "cshim/custom_scan.h"
-#include "cshim/custom_subquery.h"
+#include "cshim/kinds.h"
 #include "cshim/variables.h"
 
 void PG_init_body() {
-  // Each hook calls the one before it first, so the order here is the order of the offers. Kinds still to come belong
-  // in these places:
-  // sequential scan, index scan
+  // Each hook calls the one before it first, so the order here is the order of the offers.
+  register_set_rel_seqpathlist_hook();
+  register_set_rel_indexpathlist_hook();
   register_set_rel_pathlist_hook();
-  // hash join, nested loop, aggregation, append, motion, sort, limit
+  register_set_hashjoin_pathlist_hook();
+  register_set_nestloop_pathlist_hook();
+  register_create_upper_paths_hook();
+  register_set_rel_append_pathlist_hook();
+  register_create_sort_paths_hook();
+  register_create_limit_paths_hook();
   register_set_subquery_pathlist_hook();
-  // union
+  register_create_union_paths_hook();
   register_custom_variables();
 }

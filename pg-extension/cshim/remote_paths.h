@@ -2,7 +2,10 @@
 // A relation's second list of paths: those whose plans run next to a shard. They can't be planned here as they are;
 // others are built on them.
 
-#include "host/host.h"
+#include "cshim/lists.h"
+
+/// Where the plan of a path runs, and so in which of the two lists it is.
+enum class Side { Local, Remote };
 
 struct CustomRemotePaths {
   List* pathlists;
@@ -15,18 +18,30 @@ struct CustomRemotePaths {
 
 /// Null without a second list.
 CustomRemotePaths* get_remote_custom_paths(const RelOptInfo* rel);
+List* remote_pathlist(const RelOptInfo* rel);
 /// Lets the path compete with the others of the second list.
 void add_remote_custom_path(RelOptInfo* rel, Path* path);
+void add_custom_path(RelOptInfo* rel, Path* path, Side side);
+List* custom_paths_among(List* paths);
 /// Whether the relation has a custom path in either list.
 bool has_custom_paths(const RelOptInfo* rel);
 void set_remote_cheapest(CustomRemotePaths* paths);
+/// By total cost; null if the second list has none.
+Path* cheapest_remote_path(const RelOptInfo* rel);
 
-void mark_has_pseudo_constant(RelOptInfo* rel);
+/// The shard that has the rows of both; 0 if none has.
+Oid common_shard(Oid a, Oid b);
+
+/// Conditions that are the same for every row are checked by the host, above a path's plan: nothing of the engine can
+/// be built on such a path. Marks the relation, and answers true, if its restrictions have one.
+bool mark_has_pseudo_constant(PlannerInfo* root, RelOptInfo* rel, List* restrictions);
 bool has_pseudo_constant(const RelOptInfo* rel);
 
 /// Gives the parent the child's second list, with every path delivering the target.
 void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target);
+/// The path with more outer relations, whose join clauses it then applies; null if its kind can't.
+Path* reparameterize_custom_path(PlannerInfo* root, Path* path, Relids required_outer);
 
-/// Whether a path with these properties has a chance in the second list (`remote`) or the relation's own.
+/// Whether a path with these properties has a chance in its list.
 bool add_custom_path_precheck(const RelOptInfo* rel, Cost startup_cost, Cost total_cost, List* pathkeys,
-                              Relids required_outer, bool remote);
+                              Relids required_outer, Side side);

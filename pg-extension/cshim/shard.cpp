@@ -23,12 +23,14 @@ ShardNode resolve_shard(Oid shard) {
   if (!FindCachedShardNode(shard, node, &record)) elog(ERROR, "storage node %u of shard %u is not known", node, shard);
   return {shard, node,
           psprintf("mysql://%s:%s@%s:%d//", percent_encoded(record.user_name), percent_encoded(record.passwd),
-                   record.hostaddr, record.port)};
+                   record.hostaddr, record.port),
+          pstrdup(record.hostaddr)};
 }
 
 uint32 get_mysql_snapshot_donor_thread(Oid shard, Oid node) {
   if (!enable_snapshot_donor) return 0;
-  MyXactFlags &= ~0x20;
+  constexpr int holds_back_transactions = 0x20;  // the flag that must be off for one to start on a storage node
+  MyXactFlags &= ~holds_back_transactions;
   force_start_transaction(shard, node, true);
   return static_cast<uint32>(mysql_thread_id(GetAsyncStmtInfoNode(shard, node, true, true)->conn));
 }

@@ -6,6 +6,7 @@
 struct ShardNode {
   Oid shard, node;
   char* url;  // of the shard's master; it holds the password
+  char* host;
 };
 
 /// Any shard will do where the table is on all of them.

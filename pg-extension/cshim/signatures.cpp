@@ -45,3 +45,13 @@ char* aggref_signature(const Aggref* expr) {
   ReleaseSysCache(tuple);
   return result;
 }
+
+FunctionHead function_head(Oid function) {
+  HeapTuple tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
+  if (!HeapTupleIsValid(tuple)) return {};
+  Form_pg_proc row = reinterpret_cast<Form_pg_proc>(GETSTRUCT(tuple));
+  FunctionHead head = {};
+  if (row->pronargs > 0) head = {pstrdup(NameStr(row->proname)), row->proargtypes.values[0]};
+  ReleaseSysCache(tuple);
+  return head;
+}

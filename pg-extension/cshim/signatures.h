@@ -9,3 +9,9 @@ char* operator_signature(const OpExpr* expr);
 /// With the declared types.
 char* func_signature(const FuncExpr* expr);
 char* aggref_signature(const Aggref* expr);
+
+struct FunctionHead {
+  const char* name;  // null if the catalogue has no such function, or it has no arguments
+  Oid first_argument;
+};
+FunctionHead function_head(Oid function);

@@ -1,9 +1,7 @@
 #include "cshim/target_list.h"
 
 List* build_path_tlist(PlannerInfo* root, Path* path) {
-  List* tlist = make_tlist_from_pathtarget(path->pathtarget);
-  if (!path->param_info) return tlist;
-  return reinterpret_cast<List*>(replace_nestloop_params(root, reinterpret_cast<Node*>(tlist)));
+  return with_nestloop_params(root, path, make_tlist_from_pathtarget(path->pathtarget));
 }
 
 List* build_dummy_path_tlist() {
@@ -15,11 +13,8 @@ List* build_dummy_path_tlist() {
 
 /// The column of a child that holds the expression, or null.
 static Node* find_column(const Node* expr, List* tlist, Index varno) {
-  ListCell* cell;
-  foreach (cell, tlist) {
-    TargetEntry* entry = lfirst_node(TargetEntry, cell);
-    if (equal(entry->expr, expr)) return reinterpret_cast<Node*>(makeVarFromTargetEntry(varno, entry));
-  }
+  for (TargetEntry* entry : each<TargetEntry>(tlist))
+    if (equal(entry->expr, expr)) return as_node(makeVarFromTargetEntry(varno, entry));
   return nullptr;
 }
 
@@ -31,8 +26,8 @@ static Node* fix_refs(Node* node, void* context) {
   if (IsA(node, NestLoopParam)) {
     NestLoopParam* param = makeNode(NestLoopParam);
     *param = *reinterpret_cast<NestLoopParam*>(node);
-    param->paramval = reinterpret_cast<Var*>(fix_refs(reinterpret_cast<Node*>(param->paramval), context));
-    return reinterpret_cast<Node*>(param);
+    param->paramval = reinterpret_cast<Var*>(fix_refs(as_node(param->paramval), context));
+    return as_node(param);
   }
   if (IsA(plan, Append))
     if (Node* column = find_column(node, plan->targetlist, OUTER_VAR)) return column;
@@ -41,7 +36,7 @@ static Node* fix_refs(Node* node, void* context) {
     var->varno = OUTER_VAR;
     var->varnoold = 0;
     var->varoattno = 0;
-    return reinterpret_cast<Node*>(var);
+    return as_node(var);
   }
   if (Node* column = find_column(node, tlist_of(outerPlan(plan)), OUTER_VAR)) return column;
   if (Node* column = find_column(node, tlist_of(innerPlan(plan)), INNER_VAR)) return column;
@@ -59,8 +54,7 @@ static bool collect_params(Node* node, void* context) {
     params = lappend(params, node);
     return false;
   }
-  if (IsA(node, RestrictInfo))
-    return collect_params(reinterpret_cast<Node*>(reinterpret_cast<RestrictInfo*>(node)->clause), context);
+  if (IsA(node, RestrictInfo)) return collect_params(as_node(reinterpret_cast<RestrictInfo*>(node)->clause), context);
   return expression_tree_walker(node, collect_params, context);
 }
 
@@ -76,7 +70,7 @@ static Node* replace_params(Node* node, void* context) {
     Var* var = reinterpret_cast<Var*>(node);
     Assert(var->varlevelsup == 0);
     if (!bms_is_member(static_cast<int>(var->varno), root->curOuterRels)) return node;
-    return reinterpret_cast<Node*>(replace_nestloop_param_var(root, var));
+    return as_node(replace_nestloop_param_var(root, var));
   }
   if (IsA(node, PlaceHolderVar)) {
     PlaceHolderVar* placeholder = reinterpret_cast<PlaceHolderVar*>(node);
@@ -84,9 +78,13 @@ static Node* replace_params(Node* node, void* context) {
     // It comes from outside only if all of it does.
     if (bms_overlap(placeholder->phrels, root->curOuterRels) &&
         bms_is_subset(find_placeholder_info(root, placeholder, false)->ph_eval_at, root->curOuterRels))
-      return reinterpret_cast<Node*>(replace_nestloop_param_placeholdervar(root, placeholder));
+      return as_node(replace_nestloop_param_placeholdervar(root, placeholder));
   }
   return expression_tree_mutator(node, replace_params, context);
 }
 
 Node* replace_nestloop_params(PlannerInfo* root, Node* expr) { return replace_params(expr, root); }
+
+List* with_nestloop_params(PlannerInfo* root, const Path* path, List* exprs) {
+  return path->param_info ? reinterpret_cast<List*>(replace_nestloop_params(root, as_node(exprs))) : exprs;
+}

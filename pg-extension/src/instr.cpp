@@ -1,5 +1,7 @@
 #include "src/instr.hpp"
 
+#include "cshim/lists.h"
+
 namespace engine {
 
 static void copy_counts(const Instrumentation& counted, ::Instrumentation* shown) {
@@ -13,11 +15,9 @@ static void fix_custom_node(CustomScanState* node, const Session& session) {
   PlanState* state = &node->ss.ps;
   auto counted = session.get_instrument(reinterpret_cast<uint64_t>(node));
   if (counted && state->instrument) copy_counts(*counted, state->instrument);
-  ListCell* cell;
-  foreach (cell, node->custom_ps) {
-    PlanState* child = static_cast<PlanState*>(lfirst(cell));
-    // The task of a node above a subquery scan does the work of both.
-    if (child->type == T_SubqueryScanState && counted && child->instrument) copy_counts(*counted, child->instrument);
+  for (PlanState* child : each<PlanState>(node->custom_ps)) {
+    // The task of a node above one of the host's own does the work of both.
+    if (child->type != T_CustomScanState && counted && child->instrument) copy_counts(*counted, child->instrument);
     fix_instruments(child, session);
   }
 }

@@ -2,6 +2,7 @@
 
 #include "exports.h"
 #include "plan/aggregate/aggfun.hpp"
+#include "src/comparator.hpp"
 #include "src/sys/guard.hpp"
 #include "src/transform/transform.hpp"
 #include "src/types.hpp"
@@ -18,4 +19,8 @@ bool custom_support_agg(Node* expression, Oid* partial_type) {
     if (function && partial_type) *partial_type = engine::partial_state_type(function->serialize_type());
     return function != nullptr;
   });
+}
+
+bool custom_support_key_comparator(Oid type, Oid collation) {
+  return engine::guarded([&] { return engine::to_keycomparator(type, collation) != nullptr; });
 }

@@ -47,7 +47,7 @@ ParamList wanted_params(const wire::IdSet& ids, const CustomParams& params) {
 uint64 bind_and_spawn_task(CustomScanState* state) {
   return guarded([&] {
     if (!state) fault("there is no plan to run");
-    Task task = bind_custom_plan(&state->ss.ps, true);
+    Task task = bind_custom_plan(&state->ss.ps);
     auto session = SessionManger::get_instance().create_session();
     return EngineRT::get_instance().spawn_task(std::move(task), config_for(state->ss.ps), std::move(session));
   });

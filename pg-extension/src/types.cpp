@@ -136,6 +136,12 @@ Oid partial_state_type(ColumnType type) {
   return std::ranges::find(host_types, type, &HostType::type)->id;
 }
 
+ColumnType column_type(Oid id) {
+  const HostType* type = find_host_type(id);
+  if (!type) fault("the engine has no type " + std::to_string(id));
+  return type->type;
+}
+
 std::string make_string(const char* text) {
   if (auto error = utf8_error(text)) fault("a text of the host is no UTF-8: " + *error);
   return text;

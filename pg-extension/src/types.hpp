@@ -16,6 +16,8 @@ struct HostType {
 
 /// Null for a type that the engine doesn't have.
 const HostType* find_host_type(Oid id);
+/// The engine must have the type.
+ColumnType column_type(Oid id);
 
 /// What the host calls a column of partial aggregates. Bytes are no text there, but its type "internal".
 Oid partial_state_type(ColumnType type);

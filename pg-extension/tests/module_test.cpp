@@ -24,6 +24,7 @@ class Module : public testing::Test {
     server.load(MODULE);
     threads_after_load = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 
+    server.set("extension.enable_custom_seqscan", "off");  // there is no executor beside this node
     node = new StorageNode;
     node->run(R"(
       CREATE DATABASE shop; USE shop;

@@ -108,7 +108,7 @@ RelOptInfo* relation(std::initializer_list<Node*> columns) {
 
 TEST_F(Planning, PathsNextToAShardCompeteAmongThemselves) {
   RelOptInfo* rel = relation({var(1, 1), var(1, 2)});
-  EXPECT_TRUE(add_custom_path_precheck(rel, 0, 1000, NIL, nullptr, true));
+  EXPECT_TRUE(add_custom_path_precheck(rel, 0, 1000, NIL, nullptr, Side::Remote));
   add_path(rel, &path(rel, 0, 1)->path);
   Path *early = &path(rel, 1, 200)->path, *cheap = &path(rel, 50, 100)->path;
   add_remote_custom_path(rel, early);
@@ -121,8 +121,8 @@ TEST_F(Planning, PathsNextToAShardCompeteAmongThemselves) {
   set_remote_cheapest(remote);
   EXPECT_EQ(remote->cheapest_startup_path, early);
   EXPECT_EQ(remote->cheapest_total_path, cheap);
-  EXPECT_FALSE(add_custom_path_precheck(rel, 51, 102, NIL, nullptr, true));
-  EXPECT_TRUE(add_custom_path_precheck(rel, 50, 102, NIL, nullptr, true));
+  EXPECT_FALSE(add_custom_path_precheck(rel, 51, 102, NIL, nullptr, Side::Remote));
+  EXPECT_TRUE(add_custom_path_precheck(rel, 50, 102, NIL, nullptr, Side::Remote));
 
   RelOptInfo *same = relation({}), *other = relation({});
   copy_remote_custom_path(same, rel, rel->reltarget);
@@ -145,7 +145,7 @@ void offer_projection(PlannerInfo* root, RelOptInfo* rel, Index index, RangeTblE
   ListCell* cell;
   foreach (cell, rel->reltarget->exprs) reversed->exprs = lcons(lfirst(cell), reversed->exprs);
   scan->path.pathtarget = reversed;
-  rel->pathlist = list_make1(create_custom_project_path(rel, scan, rel->reltarget));
+  rel->pathlist = list_make1(create_custom_project_path(rel, &scan->path, rel->reltarget));
 }
 
 TEST_F(Planning, ProjectionsRun) {

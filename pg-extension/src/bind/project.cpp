@@ -3,12 +3,11 @@
 
 namespace engine {
 
-Task bind_custom_project(const CustomProjectState* state, bool) {
-  TaskBuilder task(state, "project");
-  task.child(only_child(state));
-  auto projection = std::make_unique<Projection>();
-  projection->targetlist = task.targetlist(state->targetlist);
-  return std::move(task).finish(std::move(projection));
+Task bind_custom_project(const CustomProjectState* state, TaskBuilder& task) {
+  task.child(nth_child(state));
+  Projection projection;
+  projection.targetlist = task.targetlist(state->targetlist);
+  return task.finish(std::move(projection));
 }
 
 }  // namespace engine

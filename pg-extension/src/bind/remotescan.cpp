@@ -4,20 +4,16 @@
 
 namespace engine {
 
-Task bind_custom_remotescan(const CustomRemoteScanState* state, bool root) {
-  TaskBuilder task(state, "remote scan");
-  auto scan = std::make_unique<RemoteScan>();
-  scan->database_url = make_string(state->url);
-  scan->query = make_string(state->query);
-  for (size_t i = 0; i < state->query_natts; i++) {
-    const HostType* type = find_host_type(state->query_result_types[i]);
-    if (!type) fault("the engine has no type " + std::to_string(state->query_result_types[i]));
-    scan->result_type.push_back(type->type);
-  }
-  scan->query_params = task.expressions(state->query_params);
-  scan->quals = task.quals(state->quals);
-  if (!root) scan->targetlist = task.targetlist(state->ss.ps.plan->targetlist);
-  return std::move(task).finish(std::move(scan));
+Task bind_custom_remotescan(const CustomRemoteScanState* state, TaskBuilder& task) {
+  RemoteScan scan;
+  scan.database_url = make_string(state->source.url);
+  scan.query = make_string(state->query->val.str);
+  TupleDesc columns = state->ss.ss_ScanTupleSlot->tts_tupleDescriptor;
+  for (int i = 0; i < columns->natts; i++) scan.result_type.push_back(column_type(TupleDescAttr(columns, i)->atttypid));
+  scan.query_params = task.expressions(state->query_params);
+  scan.quals = task.quals(state->quals);
+  if (!task.place.root) scan.targetlist = task.targetlist(state->ss.ps.plan->targetlist);
+  return task.finish(std::move(scan));
 }
 
 }  // namespace engine

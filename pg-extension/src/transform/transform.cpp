@@ -51,12 +51,12 @@ std::optional<std::string> collation_name(Oid collation) {
   return make_string(name);
 }
 
-std::optional<Constant> transform_constant(const Const* constant) {
-  const HostType* type = find_host_type(constant->consttype);
+std::optional<Constant> transform_datum(Datum datum, bool isnull, Oid type_id) {
+  const HostType* type = find_host_type(type_id);
   if (!type) return std::nullopt;
-  if (constant->constisnull) return Constant(std::nullopt, type->type);
+  if (isnull) return Constant(std::nullopt, type->type);
   if (!type->from_datum) return std::nullopt;
-  std::optional<MatValue> value = type->from_datum(constant->constvalue);
+  std::optional<MatValue> value = type->from_datum(datum);
   if (!value) return std::nullopt;
   return Constant(lend(value), type->type);
 }
@@ -66,6 +66,8 @@ void cut_padding(Constant& bpchar) {
   std::string& text = std::get<std::string>(bpchar.val->payload);
   text.erase(text.find_last_not_of(' ') + 1);
 }
+
+Expr without_padding(const Expr& bpchar) { return modify_scalar_tree(bpchar, unpadded); }
 
 Expr ExprTransform::expr(const ::Node* node) {
   if (!node) fault("an expression is missing");
@@ -129,7 +131,7 @@ Expr ExprTransform::op(const OpExpr* node) {
   bool comparable = collation.empty() || collation::get_collation_by_name(collation);
   if (!constructor || !args || !comparable) return Expr();
   if (name.ends_with("(bpchar,bpchar)"))
-    for (Expr& arg : *args) arg = modify_scalar_tree(arg, unpadded);
+    for (Expr& arg : *args) arg = without_padding(arg);
   return (*constructor)(std::move(*args), type->type, std::move(collation));
 }
 
@@ -195,7 +197,7 @@ Expr ExprTransform::aggref(const Aggref* node) {
     const ::Node* argument = reinterpret_cast<const ::Node*>(lfirst_node(TargetEntry, cell)->expr);
     result.input_collation.push_back(collation_name(host_call([&] { return exprCollation(argument); })));
   }
-  result.aggno = aggrefs_++;  // those in the arguments come first
+  result.aggno = next_aggno();  // those in the arguments come first
   result.signature = signature(aggref_signature, node);
   result.distinct = node->aggdistinct != NIL;
   result.location = node->location;

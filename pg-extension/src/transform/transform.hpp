@@ -14,6 +14,7 @@ class ExprTransform {
   Expr expr(const ::Node* node);
   /// All or none. Entries of a target list stand for their expressions.
   std::optional<ExprList> expr_list(const List* list);
+  uint64_t next_aggno() { return aggrefs_++; }
 
  private:
   Expr op(const OpExpr* node);
@@ -25,11 +26,16 @@ class ExprTransform {
 };
 
 /// None for a type that the engine doesn't have and for a value that it can't hold.
-std::optional<Constant> transform_constant(const Const* constant);
+std::optional<Constant> transform_datum(Datum datum, bool isnull, Oid type);
+inline std::optional<Constant> transform_constant(const Const* constant) {
+  return transform_datum(constant->constvalue, constant->constisnull, constant->consttype);
+}
 
 /// Cuts the blanks off the end of a bpchar. They mean nothing to the host, and storage nodes don't send them, but some
 /// collations would tell the two apart.
 void cut_padding(Constant& bpchar);
+/// The same for the constants in an expression of that type.
+Expr without_padding(const Expr& bpchar);
 
 /// The name of a collation; none for the id 0.
 std::optional<std::string> collation_name(Oid collation);
