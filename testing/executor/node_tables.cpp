@@ -30,6 +30,11 @@ ColumnType type_called(const std::string& name) {
   return found == types.end() ? BINARY : found->second;
 }
 
+/// The node has a name of its own for the order of bytes.
+std::string collation_called(const std::string& name) {
+  return name == "utf8mb4_nopad_bin" ? "utf8mb4_0900_bin" : name;
+}
+
 Async<std::vector<DataBlock>> query(StorageConnection& node, std::string sql, std::vector<ColumnType> types,
                                     std::vector<std::optional<MatValue>> params) {
   StatementValues values(std::move(params));
@@ -68,7 +73,7 @@ Async<std::vector<TableColumn>> read_columns(StorageConnection& node, const Tabl
                                  "ordinal_position");
   if (rows.empty()) throw Error::internal("the storage node has no table " + name.schema + "." + name.table);
   std::vector<TableColumn> columns;
-  for (const auto& row : rows) columns.push_back({row[0], type_called(row[1]), row[2]});
+  for (const auto& row : rows) columns.push_back({row[0], type_called(row[1]), collation_called(row[2])});
   co_return columns;
 }
 
