@@ -1,0 +1,299 @@
+// Which plans the module offers for which queries, what they cost, and that they give the server's own rows.
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "small_tables.hpp"
+
+namespace {
+
+Judge& judge() {
+  static Judge judge;
+  return judge;
+}
+
+/// A plan in one line: "Sort(motion(hash(seq,index)))". The engine's kinds are in small letters. The server's nodes
+/// that only stand in the plan for one of them are left out.
+std::string shape_of(const std::string& plan) {
+  struct Open {
+    size_t indent;
+    bool shown, lends;
+  };
+  std::vector<Open> open;
+  std::string shape;
+  auto close_from = [&](size_t indent) {
+    for (; !open.empty() && open.back().indent >= indent; open.pop_back())
+      if (open.back().shown) shape += ")";
+  };
+  std::istringstream lines(plan);
+  for (std::string line; std::getline(lines, line);) {
+    if (line.find("(cost=") == line.npos) continue;
+    size_t indent = line.find_first_not_of(" ->");
+    close_from(indent);
+    std::string name = line.substr(indent, line.find(' ', indent) - indent);
+    for (const auto& [kind, shown_as] : kind_names)
+      if (line.find(shown_as) != line.npos) name = kind;
+    bool shown = open.empty() || !open.back().lends || kind_names.contains(name);
+    if (shown) shape += (shape.empty() || shape.back() == '(' ? "" : ",") + name + "(";
+    open.push_back({indent, shown, name == "loop" || name == "append" || name == "subquery"});
+  }
+  close_from(0);
+  return std::regex_replace(shape, std::regex(R"(\(\))"), "");
+}
+
+struct Case {
+  std::string sql, settings;
+  std::string shape;       // a part of the plan's shape; behind "!", one that it must not have
+  std::string shows = {};  // a text in the plan
+};
+
+/// The server's own nodes are made so dear that the engine's are taken wherever there are any.
+void check(const std::vector<Case>& cases) {
+  for (const auto& [sql, settings, shape, shows] : cases) {
+    size_t ordered_by = sql.find(") x") == sql.npos && sql.find("ORDER BY") != sql.npos;  // then by the first column
+    Judge::Verdict verdict = judge().judge({sql, "own_node_cost=1000000 " + settings, ordered_by});
+    SCOPED_TRACE(sql + "\n" + verdict.plan);
+    EXPECT_EQ(verdict.complaint, "");
+    std::string found = shape_of(verdict.plan);
+    bool unwanted = shape.starts_with('!');
+    EXPECT_EQ(found.find(shape.substr(unwanted)) == found.npos, unwanted) << found << " against " << shape;
+    EXPECT_NE(verdict.plan.find(shows), verdict.plan.npos) << shows;
+  }
+}
+
+const std::string loops = "enable_custom_hashjoin=off enable_custom_sqlscan=off ",
+                  hashes = "enable_custom_nestloop=off enable_custom_sqlscan=off ",
+                  sql_only = "enable_custom_seqscan=off enable_custom_indexscan=off ",
+                  no_sql = "enable_custom_sqlscan=off ";
+
+TEST(Plans, Scans) {
+  check({
+      {"SELECT t, id FROM heap1 WHERE a > $1 AND t <> $3", no_sql, "motion(seq)", "Parallelism: 1"},
+      {"SELECT 1 FROM heap1", no_sql, "motion(seq)"},
+      {"SELECT id FROM common", no_sql, "motion(seq)"},
+      {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
+      {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
+      {"SELECT id, a, m FROM keyed1", "", "!seq"},
+      {"SELECT t FROM keyed1 WHERE id = $1", no_sql, "motion(index)", "Index scan using"},
+      {"SELECT t FROM keyed1 WHERE 1 < a AND a <= 7", no_sql, "motion(index)", "Index scan using by_a"},
+      {"SELECT t FROM keyed1 WHERE a > 0 AND b = 1", no_sql, "motion(index)", "Index scan using by_b_a"},
+      {"SELECT t FROM keyed1 WHERE s = 1", no_sql, "motion(index)", "Index scan using hash_of_s"},
+      {"SELECT id FROM keyed1 WHERE t >= 'a '", no_sql, "motion(index)", "using by_t"},
+      {"SELECT id FROM keyed1 WHERE c = 'a '", no_sql, "motion(index)", "using by_c"},
+      {"SELECT id FROM keyed1 WHERE r > 0.1::float8", no_sql, "motion(index)", "using by_r"},
+      {"SELECT id FROM keyed1 WHERE d < timestamp '2000-01-01 12:00:00'", no_sql, "motion(index)", "using by_d"},
+      {"SELECT id FROM keyed1 WHERE m >= 1.5", no_sql, "motion(index)", "using by_m"},
+      {"SELECT id FROM keyed1 WHERE a = $4", no_sql, "motion(index)"},
+      {"SELECT a FROM keyed1", no_sql + "keyed1=3000000", "motion(index)", "Parallelism: 8\n        Indexonly scan"},
+      {"SELECT a, t FROM keyed1 ORDER BY a", no_sql + "enable_custom_sort=off", "!Sort", "using by_a"},
+  });
+}
+
+TEST(Plans, HashJoins) {
+  check({
+      {"SELECT x.id, y.t FROM heap1 x JOIN heap1 y ON x.a = y.b", hashes, "motion(hash(seq,seq))", "Parallelism: 8"},
+      {"SELECT x.id, y.t FROM heap2 x JOIN common y ON x.t = y.t AND x.r = y.f", hashes, "motion(hash(seq,seq))"},
+      {"SELECT x.id, y.t FROM heap1 x JOIN heap2 y ON x.s = y.s AND x.m < y.m", hashes,
+       "hash(motion(seq),motion(seq))"},
+      {"SELECT x.id, y.id FROM heap1 x JOIN heap2 y ON x.a = y.a + $1", sql_only, "hash(sql,sql)"},
+      {"SELECT x.id FROM heap1 x JOIN heap2 y ON x.id = y.id", hashes + "heap1=3000000 heap2=30",
+       "motion(hash(seq,motion("},
+      {"SELECT count(*) FROM heap1 x JOIN heap1 y ON x.a = y.a", hashes + "work_mem=64 heap1=200000",
+       "agg(hash(seq,seq"},
+      {"SELECT x.id, y.id FROM heap1 x LEFT JOIN heap2 y ON x.a = y.a AND x.s = 1", hashes, "hash("},
+      {"SELECT x.id, y.id FROM heap1 x LEFT JOIN heap2 y ON x.a = y.a WHERE x.s = 1 OR y.s = $1", hashes, "hash("},
+      {"SELECT x.id, y.id FROM heap1 x LEFT JOIN heap2 y ON x.a = y.a WHERE y.a IS NULL AND coalesce(y.s, x.s) = 1",
+       hashes, "hash("},
+      {"SELECT id FROM heap1 x WHERE EXISTS (SELECT 1 FROM heap2 y WHERE x.a = y.a AND x.b < y.b)", hashes, "hash("},
+      {"SELECT id FROM heap1 x WHERE NOT EXISTS (SELECT 1 FROM heap1 y WHERE x.a = y.s)", hashes, "motion(hash("},
+      {"SELECT x.id FROM heap1 x JOIN heap1 y ON coalesce(x.a, 0) = y.a", hashes, "!hash"},
+      {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.a = y.a WHERE $1 = 5", "", "Result(Nested("},
+      {"SELECT x.id, y.id FROM keyed1 x JOIN keyed1 y ON x.t = y.t AND x.id < y.id", "", "motion("},
+  });
+}
+
+TEST(Plans, NestedLoops) {
+  const std::string large = loops + "heap1=100000 keyed1=3000000 ";
+  check({
+      {"SELECT x.id, y.id FROM heap1 x JOIN heap1 y ON x.a < y.s", loops, "motion(loop(seq,seq))", "Parallelism: 1"},
+      {"SELECT x.id, y.id FROM heap1 x JOIN heap2 y ON x.a < y.s", loops, "loop(motion(seq),motion("},
+      {"SELECT count(*) FROM heap1 x, heap1 y", loops, "agg(loop(seq,seq))"},
+      {"SELECT x.id, y.t FROM heap1 x JOIN keyed1 y ON y.id = x.a", loops + "heap1=30", "motion(loop(seq,index))"},
+      {"SELECT x.id, y.t FROM heap1 x JOIN keyed1 y ON y.id = x.a AND y.s < x.s", large, "loop(seq,index)",
+       "Parallelism: 5"},
+      {"SELECT x.id, y.t FROM heap1 x LEFT JOIN keyed1 y ON y.id = x.a WHERE x.s = $1 OR y.s = 1", large,
+       "loop(seq,index)"},
+      {"SELECT id FROM heap1 x WHERE EXISTS (SELECT 1 FROM keyed1 y WHERE y.id = x.a)", large, "loop(seq,index)"},
+      {"SELECT x.id, y.t FROM heap1 x LEFT JOIN keyed1 y ON y.id = x.a WHERE y.id IS NULL", large, "loop(seq,index)"},
+      {"SELECT x.id, y.t FROM heap1 x LEFT JOIN heap1 y ON y.id < x.a WHERE y.id IS NULL", loops, "loop(seq,seq)"},
+      {"SELECT x.id, y.t FROM heap2 x JOIN keyed1 y ON y.id = x.a", loops + "heap2=1 keyed1=3000000",
+       "loop(motion(seq),motion(index))"},
+      // The join clause that would move down with the key is none that the engine has.
+      {"SELECT x.id FROM heap1 x JOIN keyed1 y ON y.id = x.a AND length(y.t) = x.s", large, "!loop"},
+      {"SELECT x.id, y.c FROM heap1 x, LATERAL (SELECT count(*) + x.s AS c FROM keyed1 WHERE a = x.a) y", "", "loop("},
+      {"SELECT x.a, y.id FROM heap1 x JOIN keyed1 y ON y.id = x.s ORDER BY x.a", loops + "heap1=30", "loop("},
+  });
+}
+
+TEST(Plans, AppendsAndPruning) {
+  const std::string inner = loops + "heap1=30 heap2=30 ranged=3000000 listed=3000000 hashed=3000000 nested=3000000 ";
+  const std::string lookups = "loop(seq,append(index,index,index))";
+  check({
+      {"SELECT id, t FROM ranged", no_sql, "append(motion(seq),motion(seq),motion(seq),motion(seq))"},
+      {"SELECT id, t FROM listed WHERE t <> $3", no_sql, "append("},
+      {"SELECT id FROM nested WHERE $1 = 2", no_sql, "!append"},
+      {"SELECT count(*) FROM nested", no_sql + "nested=1000000", "agg(append(append("},
+      {"SELECT id FROM ranged WHERE a = (SELECT count(*) FROM own)", no_sql, "append("},
+      {"SELECT id FROM ranged WHERE a = $4", no_sql, "append("},
+      {"SELECT x.id, y.id FROM heap1 x JOIN listed y ON y.t = x.t", inner, lookups},
+      {"SELECT x.id, y.id FROM heap1 x LEFT JOIN listed y ON y.t = x.t", inner, lookups},
+      {"SELECT id FROM heap1 x WHERE EXISTS (SELECT 1 FROM listed y WHERE y.t >= x.t)", inner, "loop(seq,append("},
+      {"SELECT id FROM heap2 x WHERE NOT EXISTS (SELECT 1 FROM hashed y WHERE y.b = x.a)", inner, lookups},
+      {"SELECT x.id, y.id FROM heap2 x JOIN hashed y ON y.b = x.b", inner, lookups},
+      {"SELECT x.id, y.id FROM heap2 x JOIN hashed y ON y.b = x.b", inner + "enable_partition_prune=off", lookups},
+      {"SELECT x.id, y.id FROM heap2 x JOIN hashed y ON y.b = x.b", inner + "enable_partitionwise_join=on",
+       "!" + lookups},
+      {"SELECT x.id, y.id FROM heap1 x JOIN nested y ON y.id = x.a AND y.s = x.s", inner,
+       "loop(seq,append(append(index"},
+      {"SELECT x.id, y.id FROM heap1 x JOIN nested y ON y.id = x.a AND y.s <> x.s", inner,
+       "loop(seq,append(append(index"},
+      {"SELECT x.id, y.id FROM heap1 x JOIN ranged y ON y.a = x.s", inner + "random_page_cost=0",
+       "(motion(seq),append(motion(index)"},
+  });
+}
+
+TEST(Plans, Aggregates) {
+  const std::string large = no_sql + "heap1=1000000 ranged=1000000 listed=1000000 ";
+  check({
+      {"SELECT s, count(*), sum(f), avg(a), sum(m) FROM heap1 GROUP BY s", large, "motion(agg(agg(seq)))"},
+      {"SELECT s, count(*), avg(b % 9), avg(m), avg(r) FROM heap1 GROUP BY s", sql_only + "heap1=1000000",
+       "agg(agg(sql))"},
+      {"SELECT s, count(*), sum(b) FROM heap1 GROUP BY s", no_sql + "heap1=30", "agg(motion(seq))"},
+      {"SELECT id, m, t, c, d, ts, r, count(*) FROM heap1 GROUP BY id, m, t, c, d, ts, r", large, "agg("},
+      {"SELECT m, count(*) FROM heap1 GROUP BY m, s", large, "agg(agg(seq))"},
+      {"SELECT count(*), sum(a), count(DISTINCT a) FROM nothing", no_sql + "nothing=1000000", "motion(agg(agg(seq)))"},
+      {"SELECT count(*) FROM keyed1", no_sql + "keyed1=1000000", "agg(index)"},
+      {"SELECT sum(a * $1), a % 2 + 1 FROM heap1 GROUP BY a % 2", large, "agg(seq)"},
+      {"SELECT count(DISTINCT a) + 1, sum(DISTINCT a), count(*) FROM heap1 HAVING count(DISTINCT a) > 1", large,
+       "agg(agg("},
+      {"SELECT s, count(DISTINCT id) FROM heap1 GROUP BY s", large, "motion(agg(seq))"},
+      {"SELECT s, count(DISTINCT a), sum(DISTINCT s) FROM ranged GROUP BY s", large, "agg(append(motion(agg(seq)),"},
+      {"SELECT a FROM heap1 GROUP BY a HAVING a > 5 OR count(*) > (SELECT count(*) - 3 FROM own)", large, "agg(agg("},
+      {"SELECT sum(a), b FROM listed GROUP BY b", large, "agg(project(append("},
+      {"SELECT sum(a), s FROM ranged GROUP BY s", large, "agg(append(motion(agg(seq)),motion(agg(seq)),"},
+      {"SELECT sum(a), s FROM ranged GROUP BY s", large + "enable_custom_seqscan=off", "!agg"},
+      {"SELECT sum(a) FROM listed", large + "enable_custom_append=off", "append(agg(seq),agg(seq)"},
+      {"SELECT id, count(*) FROM heap1 GROUP BY id", large + "aggregate_ignore_work_mem=off work_mem=64", "!agg"},
+      {"SELECT 1 FROM heap1 GROUP BY 1", "", "!agg"},
+      {"SELECT count(t), min(a) FROM heap1", "", "!agg"},
+      {"SELECT count(*) FROM heap1 WHERE $1 = 5", "", "!agg"},
+  });
+}
+
+TEST(Plans, OrdersAndLimits) {
+  check({
+      {"SELECT t, id FROM heap1 ORDER BY t DESC NULLS LAST, id", no_sql, "motion(sort(seq))"},
+      {"SELECT m, id FROM ranged ORDER BY m, id", no_sql, "sort(append(motion("},
+      {"SELECT id FROM heap1 ORDER BY a + s + $1 DESC, id", no_sql, "motion(sort(seq))"},
+      {"SELECT id, a + 1 FROM heap1 ORDER BY a + 1, id LIMIT 5", sql_only, "limit(sort(project(sql)))"},
+      {"SELECT id, $2 FROM heap1 ORDER BY id LIMIT $2 OFFSET $2", no_sql, "limit(motion(sort(seq)))"},
+      {"SELECT id FROM heap1 ORDER BY id LIMIT (SELECT count(*) FROM own)", no_sql, "limit("},
+      {"SELECT id FROM heap1 ORDER BY id LIMIT 0", no_sql, "limit(sort("},
+      {"SELECT id FROM ranged ORDER BY id OFFSET 20", no_sql + "work_mem=64", "limit(sort(append("},
+      {"SELECT a + 1, t FROM keyed1 WHERE id > 3 ORDER BY id LIMIT 4", no_sql, "motion(limit(index))"},
+      {"SELECT count(*), s FROM heap1 GROUP BY s ORDER BY count(*) DESC, s LIMIT 3", no_sql + "heap1=1000000",
+       "limit(sort(agg("},
+      {"SELECT count(*) FROM (SELECT id FROM heap1 LIMIT 7) x", "", "agg(subquery(limit("},
+      {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
+      {"SELECT a = 1, id FROM heap1 ORDER BY 1, 2", "", "!sort"},
+      {"SELECT a + 1 FROM heap1 WHERE $1 = 5 ORDER BY 1 LIMIT 1", "", "!sort"},
+  });
+}
+
+TEST(Plans, UnionsAndSubqueries) {
+  check({
+      {"SELECT count(*) FROM (SELECT a, t FROM heap1 UNION SELECT s, t FROM listed) x", "heap1=1000000 listed=1000000",
+       "motion(agg(agg(subquery(unique(append(subquery(seq"},
+      {"SELECT a FROM heap1 UNION SELECT a + $1 FROM heap2 UNION SELECT s FROM ranged", "", "unique(append("},
+      {"SELECT a FROM heap1 UNION (SELECT a FROM heap2 UNION ALL SELECT id FROM heap2)", "", "!append(append"},
+      {"SELECT a FROM heap1 UNION ALL (SELECT a FROM heap2 UNION SELECT id FROM heap2)", "",
+       "append(subquery(motion(seq)),unique("},
+      {"(SELECT a FROM heap1 UNION SELECT s FROM heap1) UNION ALL SELECT m FROM heap1", "", "!unique"},
+      {"SELECT a + 1 FROM heap1 WHERE $1 = 5 UNION SELECT a FROM heap1", "", "!unique"},
+      {"SELECT a FROM heap1 WHERE id < (SELECT count(*) FROM own) UNION SELECT s FROM heap1", "", "!unique"},
+      {"SELECT count(*) FROM (SELECT a FROM heap1 UNION SELECT a FROM heap2) x", "", "agg(subquery(unique("},
+      {"SELECT t, n FROM (SELECT count(*) AS n, t FROM heap1 GROUP BY t) x WHERE n > $1", "heap1=1000000",
+       "motion(subquery(agg("},
+      {"SELECT sum(n), s FROM (SELECT a AS n, s FROM heap1 LIMIT 100) x GROUP BY s", "", "agg(subquery(limit("},
+  });
+}
+
+TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
+  auto lateral = [](const std::string& query) { return "SELECT o.id, x.c FROM own o, LATERAL (" + query + ") x"; };
+  std::vector<Case> cases;
+  for (const std::string& settings : {std::string("net_motion_penalty=0 enable_custom_nestloop=off"), sql_only})
+    for (auto [query, kind] : std::vector<std::pair<std::string, std::string>>{
+             {"SELECT id AS c FROM ranged WHERE s >= o.s", "append"},
+             {"SELECT p.id + o.a AS c FROM heap1 p JOIN heap2 q ON p.a = q.a AND p.id + q.s > o.s", "hash"},
+             {"SELECT sum(a + o.s) AS c FROM heap1 GROUP BY s HAVING count(*) > o.id", "agg"},
+             {"SELECT id AS c FROM heap1 ORDER BY a * o.s, id LIMIT o.id", "sort("},
+             {"SELECT a AS c FROM heap1 WHERE id > o.id UNION SELECT s + o.s FROM heap1", "unique"}})
+      cases.push_back({lateral(query), settings, kind});
+  cases.push_back({lateral("SELECT t AS c FROM keyed1 WHERE id = o.a LIMIT 9"), no_sql, "motion(limit(index))"});
+  cases.push_back({lateral("SELECT q.t AS c FROM heap1 p JOIN keyed1 q ON q.id = p.a + o.s LIMIT 99"),
+                   loops + "heap1=30", "loop(seq,index)"});
+  check(cases);
+}
+
+/// Worked out by hand, for tables of 1000 pages.
+TEST(Plans, Costs) {
+  const std::string sizes = no_sql + "heap1=81920 keyed1=81920 listed=245760 ";
+  check({
+      {"SELECT id FROM heap1", sizes, "seq", "on heap1  (cost=22.63..452.68 rows=81920"},
+      {"SELECT id FROM heap1", sizes, "motion", "motion)  (cost=22.63..792.68"},
+      {"SELECT id FROM heap1", sizes + "max_custom_indexscan_parallelism=2", "seq", "(cost=41.38..827.68"},
+      {"SELECT t FROM keyed1 WHERE id = 1", sizes, "index", "on keyed1  (cost=8.01..8.01 rows=1 "},
+      {"SELECT id FROM listed", sizes, "append", "on listed  (cost=22.63..792.68 rows=245760"},
+      {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes, "hash", "Join)  (cost=506.03..1049.74"},
+      {"SELECT count(*) FROM heap1", sizes, "agg", "aggregate)  (cost=478.28..478.28"},
+      {"SELECT id FROM heap1 ORDER BY id", sizes, "sort", "sort)  (cost=2460.94..2522.47"},
+      {"SELECT id FROM heap1 LIMIT 8192 OFFSET 8192", sizes, "limit", "limit)  (cost=99.64..176.64 rows=8192"},
+  });
+}
+
+/// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
+std::string counted(const std::string& plan, const std::string& name) {
+  std::smatch found;
+  std::string rest = plan.substr(std::min(plan.size(), plan.find(name)));
+  std::regex_search(rest, found, std::regex(R"(actual time=\S+ rows=(\d+) loops=(\d+)|never executed)"));
+  return found[1].matched ? found.format("$1x$2") : found.str();
+}
+
+TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
+  host::Server& server = judge().cluster.server;
+  judge().configure("own_node_cost=1000000 " + no_sql);
+  std::string plan = server.explain_analyze("SELECT id FROM heap1 WHERE id >= 4 ORDER BY t LIMIT 3");
+  EXPECT_EQ(counted(plan, "motion"), "3x1") << plan;
+  EXPECT_EQ(counted(plan, "Seq scan"), "20x1") << plan;
+
+  // Where there are many groups, eight workers share them, behind eight that shuffle the rows.
+  judge().configure("own_node_cost=1000000 heap1=1000000 " + no_sql);
+  plan = server.explain_analyze("SELECT id, count(*) FROM heap1 GROUP BY id");
+  EXPECT_TRUE(counted(plan, "aggregate").ends_with("x17")) << plan;
+
+  // Of the four partitions, a value that is known only when the query runs leaves one.
+  const std::string pruned = "SELECT id FROM ranged WHERE a = (SELECT count(*) - 3 FROM own)";
+  plan = server.explain_analyze(pruned);
+  EXPECT_EQ(counted(plan, "on ranged_low"), "never executed") << plan;
+  EXPECT_NE(counted(plan, "on ranged_middle"), "never executed") << plan;
+  server.set("extension.enable_partition_prune", "off");
+  EXPECT_EQ(counted(server.explain_analyze(pruned), "on ranged_low"), "0x1");
+  server.set("extension.enable_partition_prune", "on");
+
+  plan = server.explain("SELECT t FROM keyed1 WHERE a = 1", {}, host::Server::Format::Yaml);
+  for (const char* property : {"Scan Direction: Forward", "Index Name: by_a", "IndexOnly: false", "Parallelism: 0"})
+    EXPECT_NE(plan.find(property), plan.npos) << property << plan;
+}
+
+}  // namespace
