@@ -106,7 +106,7 @@ Async<bool> handshake(grpc::Channel& channel, const GiveUp& give_up) {
   for (;;) {
     grpc_connectivity_state state = channel.GetState(/*try_to_connect=*/true);
     if (state != GRPC_CHANNEL_IDLE && state != GRPC_CHANNEL_CONNECTING) co_return state == GRPC_CHANNEL_READY;
-    bool changed = co_await Operation([&](void* tag) {
+    bool changed = co_await Operation([&channel, state](void* tag) {
       channel.NotifyOnStateChange(state, std::chrono::system_clock::now() + ask_every, completions(), tag);
     });
     if (!changed && give_up()) throw GivenUp();
@@ -157,13 +157,14 @@ std::optional<ForeignResponse> decode(grpc::ByteBuffer& bytes) {
 Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel, std::string path,
                      std::shared_ptr<grpc::ClientContext> context, grpc::ByteBuffer request,
                      Sender<ResponseStream::Item> items) {
-  auto call = grpc::GenericStub(channel).PrepareCall(context.get(), path, completions());
-  call->StartCall(nullptr);  // corked: the headers leave with the request, and there is nothing to wait for
-  co_await Operation([&](void* tag) { call->WriteLast(request, {}, tag); });
+  auto prepared = grpc::GenericStub(channel).PrepareCall(context.get(), path, completions());
+  grpc::GenericClientAsyncReaderWriter& call = *prepared;
+  call.StartCall(nullptr);  // corked: the headers leave with the request, and there is nothing to wait for
+  co_await Operation([&](void* tag) { call.WriteLast(request, {}, tag); });
 
   bool decodable = true;
   for (grpc::ByteBuffer bytes;;) {
-    bool received = co_await Operation([&](void* tag) { call->Read(&bytes, tag); });
+    bool received = co_await Operation([&](void* tag) { call.Read(&bytes, tag); });
     if (!received) break;
     std::optional<ForeignResponse> reply = decode(bytes);
     decodable = reply.has_value();
@@ -177,7 +178,7 @@ Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel
 
   // The replies also end when the executor dies. Only the status tells.
   grpc::Status status;
-  co_await Operation([&](void* tag) { call->Finish(&status, tag); });
+  co_await Operation([&](void* tag) { call.Finish(&status, tag); });
   if (!decodable) status = grpc::Status(grpc::StatusCode::INTERNAL, "a reply cannot be decoded");
   if (!status.ok()) co_await items.send(status_text(address, status));
 }
