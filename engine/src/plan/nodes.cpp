@@ -18,25 +18,25 @@ namespace engine {
 
 /// Every kind of plan node that can travel.
 void PlanNode::wire_register(wire::Registry<PlanNode>& types) {
+  types.add<Append>();
   types.add<FinalHashAggregation>();
   types.add<GlobalSort>();
   types.add<HashAggWorker>();
-  types.add<Limit>();
-  types.add<LocalSort>();
-  types.add<MergeSort>();
   types.add<HashJoin>();
   types.add<HJBuilderWorker>();
   types.add<HJProbeWorker>();
+  types.add<IndexScan>();
+  types.add<Limit>();
+  types.add<LocalSort>();
+  types.add<MergeSort>();
   types.add<Motion>();
+  types.add<Nestloop>();
   types.add<PartialHashAggregation>();
   types.add<PartitionedHashAggregation>();
-  types.add<Append>();
-  types.add<IndexScan>();
-  types.add<Nestloop>();
-  types.add<SeqScan>();
-  types.add<Series>();
   types.add<Projection>();
   types.add<RemoteScan>();
+  types.add<SeqScan>();
+  types.add<Series>();
   types.add<SimpleHashAggregation>();
   types.add<Unique>();
 }
