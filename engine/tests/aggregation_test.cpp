@@ -169,6 +169,36 @@ TEST(Aggregation, GroupsComeInTheOrderOfTheirSlots) {
   }
 }
 
+TEST(Aggregation, ACrowdedTableKeepsThatOrder) {
+  // As from partial aggregations: all keys want one of a few slots. These are the last, so the crowd wraps around.
+  constexpr size_t slots = 65536;
+  auto hash = [](int32_t key) { return murmur_hash({reinterpret_cast<char*>(&key), sizeof key}, 137); };
+  auto in_slot_order = [&](const Texts& keys, size_t size) {
+    Texts taken(size);
+    for (const std::string& key : keys) {
+      size_t slot = hash(std::stoi(key)) % size;
+      while (!taken[slot].empty()) slot = (slot + 1) % size;
+      taken[slot] = key;
+    }
+    std::erase(taken, "");
+    return taken;
+  };
+  Texts keys;
+  for (int32_t key = 0; keys.size() < 3000; key++)
+    if (hash(key) % slots >= slots - 400) keys.push_back(std::to_string(key));
+
+  // Each key comes again: in a block that the table has room for, or in one that makes it grow.
+  for (bool grows : {false, true}) {
+    Rows rows = rows_from({INT4}, keys), again;
+    while (again.size() < (grows ? slots : 1)) again.insert(again.end(), rows.begin(), rows.end());
+    Task input = source({INT4}, {blocks_of({INT4}, rows)[0], blocks_of({INT4}, again, again.size())[0]});
+    Texts expected = in_slot_order(keys, slots);
+    if (grows) expected = in_slot_order(expected, 2 * slots);
+    GroupBy query{{var(1, INT4)}, {}, slots - 1};
+    EXPECT_TRUE(row_texts(rows_of(run_task(query.plan(Shape::Simple, std::move(input))))) == expected) << grows;
+  }
+}
+
 TEST(Aggregation, AWildGuessAtTheGroupsTakesLittleMemory) {
   auto peak_mib = [] {
     rusage usage;

@@ -14,6 +14,7 @@ static constexpr uint64_t hash_seed = 137;
 // Addresses of this process need 47 bits. The highest bits of a slot are those of the hash.
 static constexpr uint64_t address_bits = (uint64_t(1) << 48) - 1;
 static StateAddress group_in(uint64_t slot) { return reinterpret_cast<StateAddress>(slot & address_bits); }
+static bool has_hash(uint64_t slot, uint64_t hash) { return (slot ^ hash) <= address_bits; }
 
 // A table of more slots doesn't stay in the cache. There a row's slot is fetched long before its turn, and once that
 // has come, the group that it points to.
@@ -61,17 +62,22 @@ void GroupTable::grow(size_t size) {
   slots_ = Buffer::zeroed(size * sizeof(Slot));
   mask_ = size - 1;
   used_pages_.assign(mask_ / slots_per_page + 1, false);
+  far_ = {};
   const Slot* slots = slots_.as<Slot>();
   for (size_t i = 0; i < moved.size(); i++) {
     if (i + slots_ahead < moved.size()) __builtin_prefetch(moved[i + slots_ahead] + fresh_states_.size());
     uint64_t hash = murmur_hash(key_of(moved[i], key_width_), hash_seed);
-    size_t at = hash & mask_;
-    while (slots[at]) at = (at + 1) & mask_;
+    uint64_t at = hash;
+    while (at != FarGroups::reach(hash) && slots[at & mask_]) at++;
     fill_slot(at, moved[i], hash);
   }
 }
 
-void GroupTable::fill_slot(size_t at, StateAddress group, uint64_t hash) {
+/// `at` is where the search for the group's key has ended: at an empty slot, or at its reach.
+void GroupTable::fill_slot(uint64_t at, StateAddress group, uint64_t hash) {
+  if (at == FarGroups::reach(hash)) [[unlikely]]
+    at = far_.add(key_of(group, key_width_), group, hash, {slots_.as<Slot>(), mask_ + 1});
+  at &= mask_;
   slots_.as<Slot>()[at] = reinterpret_cast<uintptr_t>(group) | (hash & ~address_bits);
   used_pages_[at / slots_per_page] = true;
 }
@@ -88,10 +94,11 @@ GroupTable::Added GroupTable::add_groupkeys(const Column& keys) {
   return {row_groups_, new_rows_};
 }
 
-/// The first slot from `at` on that is empty or has the hash's bits.
-static size_t next_candidate(const uint64_t* slots, size_t mask, size_t at, uint64_t hash) {
-  while (slots[at & mask] && (slots[at & mask] ^ hash) > address_bits) at++;
-  return at & mask;
+/// Counts the hash up until it leads to a slot that is empty or has its bits, but not out of its stretch: its reach
+/// must stay the same.
+static uint64_t skip_other_hashes(const uint64_t* slots, size_t mask, uint64_t hash) {
+  while (slots[hash & mask] && !has_hash(slots[hash & mask], hash) && (hash + 1) % FarGroups::stretch != 0) hash++;
+  return hash;
 }
 
 template <class Keys>
@@ -105,8 +112,8 @@ void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
     if (mask >= cached_slots && i + groups_ahead < keys.size()) {
       __builtin_prefetch(&slots[hashes[i + slots_ahead] & mask]);
       uint64_t& hash = hashes[i + groups_ahead];
-      size_t at = next_candidate(slots, mask, hash, hash);
-      hash = (hash & ~mask) | at;  // the slots before it stay taken, so the search goes on from here
+      hash = skip_other_hashes(slots, mask, hash);  // those slots stay taken, so the search goes on from here
+      size_t at = hash & mask;
       __builtin_prefetch(group_in(slots[at]));
       __builtin_prefetch(group_in(slots[at]) + key_offset + (key_width<Keys> ? key_width<Keys> : usual_key) - 1);
     }
@@ -123,10 +130,15 @@ void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
 [[gnu::always_inline]] inline StateAddress GroupTable::find_or_add(std::string_view key, size_t width, uint64_t hash,
                                                                    size_t row) {
   const Slot* slots = slots_.as<Slot>();
-  size_t at = hash;
-  for (; slots[at = next_candidate(slots, mask_, at, hash)]; at++)
-    if (equal_bytes(key_of(group_in(slots[at]), width), key)) [[likely]]
-      return group_in(slots[at]);
+  uint64_t at = hash;
+  while (Slot slot = slots[at & mask_]) {
+    if (has_hash(slot, hash) && equal_bytes(key_of(group_in(slot), width), key)) [[likely]]
+      return group_in(slot);
+    if (++at == FarGroups::reach(hash)) [[unlikely]] {
+      if (StateAddress group = far_.find(key)) return group;
+      break;
+    }
+  }
   StateAddress group = new_group(key, width == 0);
   fill_slot(at, group, hash);
   used_++;

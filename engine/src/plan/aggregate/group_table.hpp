@@ -7,7 +7,7 @@
 #include <functional>
 #include <source_location>
 
-#include "plan/aggregate/aggfun.hpp"
+#include "plan/aggregate/far_groups.hpp"
 
 namespace engine {
 
@@ -49,12 +49,13 @@ class GroupTable {
   StateAddress allocate(size_t size);
   StateAddress new_group(std::string_view key, bool with_length);
   std::string_view key_of(StateAddress group, size_t width) const;
-  void fill_slot(size_t at, StateAddress group, uint64_t hash);
+  void fill_slot(uint64_t at, StateAddress group, uint64_t hash);
   void grow(size_t slots);
 
   std::vector<std::byte> fresh_states_;
   Buffer slots_;
   std::vector<bool> used_pages_;  // of the slots; even reading the others would cost memory
+  FarGroups far_;
   size_t mask_, used_ = 0;
   size_t key_width_ = 0;        // 0 where each key has its length before it
   std::vector<Buffer> chunks_;  // the groups; new ones go to the last
