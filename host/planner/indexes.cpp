@@ -18,6 +18,9 @@ void match_to_index(const IndexOptInfo* index, List* restrictions, IndexClauseSe
 
 }  // namespace
 
+/// A storage node keeps a table's rows in its primary index.
+static bool holds_the_rows(const IndexOptInfo* index) { return index->indisprimary && index->rel->relshardid; }
+
 IndexOptInfo* host::describe_index(RelOptInfo* rel, Relation relation) {
   constexpr int entry_overhead = 16, assumed_key_width = 32;
   const FormData_pg_index* form = relation->rd_index;
@@ -40,6 +43,7 @@ IndexOptInfo* host::describe_index(RelOptInfo* rel, Relation relation) {
   index->relam = relation->rd_rel->relam;
   index->unique = form->indisunique;
   index->indisprimary = form->indisprimary;
+  if (holds_the_rows(index)) index->pages = rel->pages;
   return index;
 }
 
@@ -74,6 +78,7 @@ void expand_indexqual_conditions(IndexOptInfo*, List* indexclauses, List* indexc
 }
 
 bool check_index_only(PlannerInfo*, RelOptInfo* rel, IndexOptInfo* index) {
+  if (holds_the_rows(index)) return true;
   Bitmapset* stored = nullptr;  // a hash index has only the hashes
   for (int i = 0; i < index->ncolumns && index->relam == BTREE_AM_OID; i++)
     stored = bms_add_member(stored, index->indexkeys[i]);

@@ -173,10 +173,11 @@ TEST_F(Hooks, IndexesFindTheirClauses) {
     }
   };
   std::pair<const char*, Lines> cases[] = {
-      // the primary key, (s, x), and the hash of x
+      // the primary key, which holds the rows, (s, x), and the hash of x
       {"SELECT id FROM a WHERE 5 < id AND id <> 7 AND id + 1 = 9", {"only; (5 < id)", ";;", ";"}},
-      {"SELECT x FROM a WHERE x > 1 AND s = 'a' AND x = $1", {";", "only; (s = 'a'); (x > 1) (x = $1)", "; (x = $1)"}},
-      {"SELECT 1 FROM a, b WHERE y + 1 = id AND x < id + y", {"; ((y + 1) = id)", ";;", ";"}},
+      {"SELECT x FROM a WHERE x > 1 AND s = 'a' AND x = $1",
+       {"only;", "only; (s = 'a'); (x > 1) (x = $1)", "; (x = $1)"}},
+      {"SELECT 1 FROM a, b WHERE y + 1 = id AND x < id + y", {"only; ((y + 1) = id)", ";;", ";"}},
       // An outer join's condition can be looked up on its inner side only, and a later one not at all.
       {"SELECT 1 FROM a LEFT JOIN b ON id = y", {"only;", ";;", ";"}},
       {"SELECT 1 FROM b LEFT JOIN a ON id = y WHERE id > y", {"only; ON (id = y)", ";;", ";"}},

@@ -19,6 +19,9 @@ static void fix_custom_node(CustomScanState* node, const Session& session) {
     // The task of a node above one of the host's own does the work of both.
     if (child->type != T_CustomScanState && counted && child->instrument) copy_counts(*counted, child->instrument);
     fix_instruments(child, session);
+    // A subquery scan that changes nothing has no task: its rows are its child's.
+    if (child->type == T_CustomScanState && !counted && state->instrument && child->instrument)
+      *state->instrument = *child->instrument;
   }
 }
 

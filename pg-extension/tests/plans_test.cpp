@@ -68,23 +68,24 @@ const std::string loops = "enable_custom_hashjoin=off enable_custom_sqlscan=off 
                   no_sql = "enable_custom_sqlscan=off ";
 
 TEST(Plans, Scans) {
+  const std::string by_index = no_sql + "random_page_cost=0";  // or a small table is read whole
   check({
       {"SELECT t, id FROM heap1 WHERE a > $1 AND t <> $3", no_sql, "motion(seq)", "Parallelism: 1"},
       {"SELECT 1 FROM heap1", no_sql, "motion(seq)"},
       {"SELECT id FROM common", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
-      {"SELECT id, a, m FROM keyed1", "", "!seq"},
-      {"SELECT t FROM keyed1 WHERE id = $1", no_sql, "motion(index)", "Index scan using"},
-      {"SELECT t FROM keyed1 WHERE 1 < a AND a <= 7", no_sql, "motion(index)", "Index scan using by_a"},
-      {"SELECT t FROM keyed1 WHERE a > 0 AND b = 1", no_sql, "motion(index)", "Index scan using by_b_a"},
-      {"SELECT t FROM keyed1 WHERE s = 1", no_sql, "motion(index)", "Index scan using hash_of_s"},
-      {"SELECT id FROM keyed1 WHERE t >= 'a '", no_sql, "motion(index)", "using by_t"},
-      {"SELECT id FROM keyed1 WHERE c = 'a '", no_sql, "motion(index)", "using by_c"},
-      {"SELECT id FROM keyed1 WHERE r > 0.1::float8", no_sql, "motion(index)", "using by_r"},
-      {"SELECT id FROM keyed1 WHERE d < timestamp '2000-01-01 12:00:00'", no_sql, "motion(index)", "using by_d"},
-      {"SELECT id FROM keyed1 WHERE m >= 1.5", no_sql, "motion(index)", "using by_m"},
-      {"SELECT id FROM keyed1 WHERE a = $4", no_sql, "motion(index)"},
+      {"SELECT id, a, m FROM keyed1", "", "motion(index)", "Indexonly scan using keyed1_pkey"},
+      {"SELECT t FROM keyed1 WHERE id = $1", no_sql, "motion(index)", "Indexonly scan using keyed1_pkey"},
+      {"SELECT t FROM keyed1 WHERE 1 < a AND a <= 7", by_index, "motion(index)", "Index scan using by_a"},
+      {"SELECT t FROM keyed1 WHERE a > 0 AND b = 1", by_index, "motion(index)", "Index scan using by_b_a"},
+      {"SELECT t FROM keyed1 WHERE s = 1", by_index, "motion(index)", "Index scan using hash_of_s"},
+      {"SELECT id FROM keyed1 WHERE t >= 'a '", by_index, "motion(index)", "using by_t"},
+      {"SELECT id FROM keyed1 WHERE c = 'a '", by_index, "motion(index)", "using by_c"},
+      {"SELECT id FROM keyed1 WHERE r > 0.1::float8", by_index, "motion(index)", "using by_r"},
+      {"SELECT id FROM keyed1 WHERE d < timestamp '2000-01-01 12:00:00'", by_index, "motion(index)", "using by_d"},
+      {"SELECT id FROM keyed1 WHERE m >= 1.5", by_index, "motion(index)", "using by_m"},
+      {"SELECT id FROM keyed1 WHERE a = $4", by_index, "motion(index)", "using by_a"},
       {"SELECT a FROM keyed1", no_sql + "keyed1=3000000", "motion(index)", "Parallelism: 8\n        Indexonly scan"},
       {"SELECT a, t FROM keyed1 ORDER BY a", no_sql + "enable_custom_sort=off", "!Sort", "using by_a"},
   });
@@ -253,7 +254,7 @@ TEST(Plans, Costs) {
       {"SELECT id FROM heap1", sizes, "seq", "on heap1  (cost=22.63..452.68 rows=81920"},
       {"SELECT id FROM heap1", sizes, "motion", "motion)  (cost=22.63..792.68"},
       {"SELECT id FROM heap1", sizes + "max_custom_indexscan_parallelism=2", "seq", "(cost=41.38..827.68"},
-      {"SELECT t FROM keyed1 WHERE id = 1", sizes, "index", "on keyed1  (cost=8.01..8.01 rows=1 "},
+      {"SELECT t FROM keyed1 WHERE id = 1", sizes, "index", "on keyed1  (cost=4.01..4.01 rows=1 "},
       {"SELECT id FROM listed", sizes, "append", "on listed  (cost=22.63..792.68 rows=245760"},
       {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes, "hash", "Join)  (cost=506.03..1049.74"},
       {"SELECT count(*) FROM heap1", sizes, "agg", "aggregate)  (cost=478.28..478.28"},
@@ -277,6 +278,9 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   EXPECT_EQ(counted(plan, "motion"), "3x1") << plan;
   EXPECT_EQ(counted(plan, "Seq scan"), "20x1") << plan;
 
+  plan = server.explain_analyze("SELECT id FROM heap1 UNION SELECT id FROM heap2");
+  EXPECT_EQ(counted(plan, "CustomSubqueryScan"), "24x1") << plan;
+
   // Where there are many groups, eight workers share them, behind eight that shuffle the rows.
   judge().configure("own_node_cost=1000000 heap1=1000000 " + no_sql);
   plan = server.explain_analyze("SELECT id, count(*) FROM heap1 GROUP BY id");
@@ -291,6 +295,7 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   EXPECT_EQ(counted(server.explain_analyze(pruned), "on ranged_low"), "0x1");
   server.set("extension.enable_partition_prune", "on");
 
+  judge().configure("own_node_cost=1000000 random_page_cost=0 " + no_sql);
   plan = server.explain("SELECT t FROM keyed1 WHERE a = 1", {}, host::Server::Format::Yaml);
   for (const char* property : {"Scan Direction: Forward", "Index Name: by_a", "IndexOnly: false", "Parallelism: 0"})
     EXPECT_NE(plan.find(property), plan.npos) << property << plan;

@@ -224,9 +224,10 @@ class RandomQuery {
     for (std::string kind : {"hashjoin", "nestloop", "aggregate", "sort"})
       all += "custom_" + kind + "_parallelism=" + one_of({"1", "3", "8"}) + " ";
     if (chance(70)) all += "own_node_cost=1000000 ";
-    for (const char* setting : {"channel_size=1", "work_mem=64", "aggregate_ignore_work_mem=off", "enable_seqscan=off",
-                                "enable_partition_prune=off", "enable_snapshot_donor=off", "net_motion_penalty=0",
-                                "net_motion_penalty=100000", "cpu_tuple_cost=1", "enable_partitionwise_join=on"})
+    for (const char* setting :
+         {"channel_size=1", "work_mem=64", "aggregate_ignore_work_mem=off", "enable_seqscan=off",
+          "enable_partition_prune=off", "enable_snapshot_donor=off", "net_motion_penalty=0",
+          "net_motion_penalty=100000", "cpu_tuple_cost=1", "enable_partitionwise_join=on", "random_page_cost=0"})
       if (chance(15)) all += std::string(setting) + " ";
     return all;
   }
