@@ -9,7 +9,7 @@ int MyXactFlags;
 namespace {
 
 List* shards;       // Shard_node_t, the latest first
-List* connections;  // AsyncStmtInfo, of the running statement
+List* connections;  // AsyncStmtInfo; they serve one statement after the other
 
 void take_row(void* context, char** source, unsigned columns) {
   List*& rows = *static_cast<List**>(context);
@@ -17,6 +17,12 @@ void take_row(void* context, char** source, unsigned columns) {
   for (unsigned i = 0; i < columns; i++)
     if (source[i]) row[i] = pstrdup(source[i]);
   rows = lappend(rows, row);
+}
+
+void drop_connection(AsyncStmtInfo* info) {
+  host::disconnect(info->conn);
+  connections = list_delete_ptr(connections, info);
+  pfree(info);
 }
 
 }  // namespace
@@ -50,7 +56,10 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
   ListCell* cell;
   foreach (cell, connections) {
     AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(lfirst(cell));
-    if (info->shard_id == shard && info->node_id == node_id) return info;
+    if (info->shard_id != shard || info->node_id != node_id) continue;
+    if (host::is_open(info->conn)) return info;
+    drop_connection(info);
+    break;
   }
   Shard_node_t node = {};
   if (!FindCachedShardNode(shard, node_id, &node))
@@ -65,7 +74,7 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
 }
 
 void force_start_transaction(Oid shard, Oid node, bool) {
-  host::run_sql(GetAsyncStmtInfoNode(shard, node, true, true)->conn, "START TRANSACTION", nullptr, nullptr);
+  host::start_transaction(GetAsyncStmtInfoNode(shard, node, true, true)->conn);
 }
 
 namespace host {
@@ -87,10 +96,11 @@ List* query_storage_node(Oid shard, const char* sql) {
 }
 
 void finish_storage_transactions(bool commit) {
-  ListCell* cell;
-  foreach (cell, connections) disconnect(static_cast<AsyncStmtInfo*>(lfirst(cell))->conn, commit);
-  list_free_deep(connections);
-  connections = NIL;
+  for (ListCell *cell = list_head(connections), *next; cell; cell = next) {
+    next = lnext(cell);
+    AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(lfirst(cell));
+    if (!commit || !commit_transaction(info->conn)) drop_connection(info);
+  }
 }
 
 }  // namespace host

@@ -1,6 +1,7 @@
 #include "host/shards/storage_connection.hpp"
 
 #include <mysql.h>
+#include <poll.h>
 
 namespace host {
 namespace {
@@ -8,6 +9,8 @@ namespace {
 [[noreturn]] void report(MYSQL* connection) {
   ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node: %s", mysql_error(connection))));
 }
+
+bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
 
 }  // namespace
 
@@ -20,10 +23,18 @@ MYSQL* connect(const char* hostaddr, uint16 port, const char* user_name, const c
   ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node %s:%d: %s", hostaddr, port, message)));
 }
 
-void disconnect(MYSQL* connection, bool commit) {
-  if (commit) mysql_commit(connection);  // closing rolls back
-  mysql_close(connection);
+void disconnect(MYSQL* connection) { mysql_close(connection); }
+
+bool is_open(MYSQL* connection) {
+  pollfd farewell = {mysql_get_socket(connection), POLLIN, 0};  // a node never speaks first
+  return poll(&farewell, 1, 0) == 0;
 }
+
+void start_transaction(MYSQL* connection) {
+  if (!in_transaction(connection)) run_sql(connection, "START TRANSACTION", nullptr, nullptr);
+}
+
+bool commit_transaction(MYSQL* connection) { return !in_transaction(connection) || mysql_commit(connection) == 0; }
 
 void run_sql(MYSQL* connection, const char* sql, void (*take)(void* context, char** row, unsigned columns),
              void* context) {
