@@ -30,6 +30,9 @@ class RemoteExecutor {
   void freeze() { executor_.value().freeze(); }
   void thaw() { executor_.value().thaw(); }
 
+  /// Has it read "schema.table" and sort its indexes now, so that no query has to wait for that.
+  void read_table(const std::string& name) { executor_.value().ask(name); }
+
   /// How many tasks it holds. A frozen one answers when it is thawed.
   size_t tasks() const { return std::stoul(executor_.value().ask("")); }
 

@@ -52,9 +52,14 @@ StorageNode::StorageNode() {
   posix_spawn_file_actions_addopen(&actions, 1, (folder_ + "/log").c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600);
   posix_spawn_file_actions_adddup2(&actions, 1, 2);
   posix_spawn_file_actions_adddup2(&actions, listener, 3);
+  // In a process group of its own, the keeper outlives a Ctrl-C that ends us.
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
   const char* arguments[] = {"sh", "-c", keeper_script, "storage-node", folder_.c_str(), EMPTY_STORAGE_NODE, nullptr};
-  errno = posix_spawn(&keeper_, "/bin/sh", &actions, nullptr, const_cast<char**>(arguments), environ);
+  errno = posix_spawn(&keeper_, "/bin/sh", &actions, &attributes, const_cast<char**>(arguments), environ);
   check(errno == 0, "posix_spawn");
+  posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&actions);
   close(pipe_ends[0]);
   close(listener);

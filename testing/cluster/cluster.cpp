@@ -119,19 +119,33 @@ void Cluster::create_table(TableDefinition table) {
 }
 
 void Cluster::create_table(const TableDefinition& table, std::string select) {
-  server.create_table(table);
   const std::string numbers = "{numbers}";
   if (size_t at = select.find(numbers); at != std::string::npos)
     select.replace(at, numbers.size(), "mysql.seq_1_to_" + std::to_string(uint64_t(table.rows)));
-
   std::string columns = joined(table.columns, [](const host::Column& column) { return name(column.name); });
-  std::vector<std::future<void>> filling;
-  for (const Piece& piece : pieces_of(table)) {
-    // Into an empty table and without these checks, a node writes its pages in one pass.
-    std::string statements = create_sql(table, piece.name) + "; SET unique_checks = 0, foreign_key_checks = 0; " +
-                             "INSERT INTO " + piece.name + " SELECT " + columns + " FROM (" + select +
-                             ") AS given WHERE " + piece.condition;
-    filling.push_back(std::async(std::launch::async, &Cluster::run_on, this, piece.shard, statements));
-  }
-  for (auto& piece : filling) piece.get();
+  fill(table, [&](const std::string& piece, const std::string& condition) {
+    return "INSERT INTO " + piece + " SELECT " + columns + " FROM (" + select + ") AS given WHERE " + condition;
+  });
+}
+
+void Cluster::load_table(const TableDefinition& table, const std::filesystem::path& folder) {
+  fill(table, [&](const std::string& piece, const std::string&) {
+    return "LOAD DATA INFILE " + literal(std::filesystem::absolute(folder / piece)) + " INTO TABLE " + piece;
+  });
+}
+
+void Cluster::fill(const TableDefinition& table, const FillingStatement& statement) {
+  server.create_table(table);
+  auto fill_shard = [&](unsigned number) {
+    for (const Piece& piece : pieces_of(table)) {
+      if (piece.shard != number && piece.shard != everywhere) continue;
+      // These tables are written once. Without transactions, that takes a node a quarter of the work.
+      shard(number).node.run(create_sql(table, piece.name) + " ENGINE = MyISAM; " +
+                             statement(piece.name, piece.condition));
+      shard(number).executor.read_table(piece.name);
+    }
+  };
+  std::future<void> second = std::async(std::launch::async, fill_shard, 2);
+  fill_shard(1);
+  second.get();
 }

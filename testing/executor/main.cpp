@@ -2,8 +2,9 @@
 //
 // A stand-in for the remote executor: it serves foreign_executor.proto with our own engine, on the loopback interface.
 //
-// The first line of its standard input is the URL of the storage node beside it. It answers that line, and every
-// further one, with the number of tasks that it holds, and it ends with that input.
+// The first line of its standard input is the URL of the storage node beside it. A further line is empty, or
+// names a "schema.table" to be read at once. It answers each line with the number of tasks that it holds, and it ends
+// with that input.
 
 #include <grpcpp/server_builder.h>
 #include <unistd.h>
@@ -106,7 +107,7 @@ class Service final : public ForeignExecutor::ForeignExecutor::Service {
 int main(int argc, char** argv) {
   std::string line;
   if (argc != 2 || !std::getline(std::cin, line)) return 2;
-  serve_tables_of_node(line);
+  auto read_ahead = serve_tables_of_node(line);
 
   ShippedTasks tasks;
   spawn(tasks.drop_forgotten());
@@ -120,7 +121,7 @@ int main(int argc, char** argv) {
           .BuildAndStart();
   if (!server) _exit(1);
 
-  do std::cout << tasks.size() << std::endl;
-  while (std::getline(std::cin, line));
+  while (std::cout << tasks.size() << std::endl && std::getline(std::cin, line))
+    if (size_t dot = line.find('.'); dot != line.npos) read_ahead(line.substr(0, dot), line.substr(dot + 1));
   _exit(0);  // without waiting for calls
 }

@@ -143,8 +143,10 @@ class NodeTables {
 
 }  // namespace
 
-void serve_tables_of_node(std::string url) {
-  serve_tables([tables = std::make_shared<NodeTables>(std::move(url))](std::string schema, std::string table) {
+std::function<void(std::string, std::string)> serve_tables_of_node(std::string url) {
+  auto find = [tables = std::make_shared<NodeTables>(std::move(url))](std::string schema, std::string table) {
     return tables->find({std::move(schema), std::move(table)});
-  });
+  };
+  serve_tables(find);
+  return [find](std::string schema, std::string table) { block_on(find(schema, table))->sort_indexes(); };
 }

@@ -19,6 +19,12 @@ Async<void> send_rows(Sender<TaskOutput> output, const std::vector<Column>& colu
   }
 }
 
+Async<void> send_slices(Sender<TaskOutput> output, const std::vector<Column>& columns, size_t begin, size_t end) {
+  return send_rows(std::move(output), columns, end - begin, [begin](const Column& column, size_t first, size_t rows) {
+    return column.slice(begin + first, rows);
+  });
+}
+
 class TableCursor final : public SeqScanCursor {
  public:
   explicit TableCursor(SharedTable table) : table_(std::move(table)) {}
@@ -26,8 +32,7 @@ class TableCursor final : public SeqScanCursor {
   void set_read_fields(const ReadFields& fields) override { read_ = table_->read(fields); }
 
   Async<void> scan(uint64_t, Sender<TaskOutput> output) override {
-    return send_rows(std::move(output), read_, table_->num_rows(),
-                     [](const Column& column, size_t first, size_t rows) { return column.slice(first, rows); });
+    return send_slices(std::move(output), read_, 0, table_->num_rows());
   }
 
  private:
@@ -75,6 +80,7 @@ class SortedIndexCursor final : public IndexCursor {
   }
 
   Async<void> scan(uint64_t, Sender<TaskOutput> output) override {
+    if (index_.in_table_order()) return send_slices(std::move(output), read_, range_.begin, range_.end);
     std::span<const uint64_t> all = index_.rows(range_);
     return send_rows(std::move(output), read_, all.size(), [all](const Column& column, size_t first, size_t rows) {
       return column.permute(all.subspan(first, rows));
@@ -121,6 +127,10 @@ std::unique_ptr<IndexCursor> MemoryTable::open_index(const std::string& name) co
     for (const std::string& column : primary->second.columns)
       if (std::ranges::count(index.columns, column) == 0) key_columns.push_back(column);
   return std::make_unique<SortedIndexCursor>(shared_from_this(), *index.sorted, std::move(key_columns));
+}
+
+void MemoryTable::sort_indexes() const {
+  for (const auto& [name, index] : indexes_) open_index(name);
 }
 
 std::vector<Column> MemoryTable::read(const ReadFields& fields) const {

@@ -29,6 +29,7 @@ class MemoryTable : public std::enable_shared_from_this<MemoryTable> {
   std::unique_ptr<engine::SeqScanCursor> open_scan() const;
   /// Sorts the index if nobody has opened it before. An unknown name is an `Error`.
   std::unique_ptr<engine::IndexCursor> open_index(const std::string& name) const;
+  void sort_indexes() const;
 
   size_t num_rows() const { return rows_.num_rows(); }
   /// An unknown name is an `Error`, and so is a type that lies differently in memory than the column's.

@@ -69,7 +69,9 @@ void sort_rows(std::span<uint64_t> rows, const KeyColumn& column) {
   entries.reserve(nulls - rows.begin());
   for (uint64_t row : std::span(rows.begin(), nulls))
     entries.emplace_back(ordered(T(typed[row]), values.atttype, column), row);
-  std::stable_sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  auto by_value = [](const auto& a, const auto& b) { return a.first < b.first; };
+  if (std::is_sorted(entries.begin(), entries.end(), by_value)) return;
+  std::stable_sort(entries.begin(), entries.end(), by_value);
   std::ranges::copy(entries | std::views::values, rows.begin());
 }
 
@@ -124,6 +126,8 @@ SortedIndex::SortedIndex(std::vector<KeyColumn> columns)
   std::iota(rows.begin(), rows.end(), 0);
   for (const KeyColumn& column : columns_ | std::views::reverse)
     visit(kind_of(column.values.atttype), [&]<class T>() { sort_rows<T>(rows, column); });
+  in_table_order_ = std::ranges::is_sorted(rows);
+  if (in_table_order_) return;
   for (KeyColumn& column : columns_) column.values = column.values.permute(rows);
 }
 

@@ -22,6 +22,8 @@ class SortedIndex {
   std::span<const uint64_t> rows(Entries entries) const {
     return {rows_.as<uint64_t>() + entries.begin, entries.end - entries.begin};
   }
+  /// Whether each entry is the row of its own number, as a node delivers them for a primary key.
+  bool in_table_order() const { return in_table_order_; }
   /// A column of the key, in the order of the index.
   const engine::Column& key_values(size_t i) const { return columns_[i].values; }
 
@@ -32,4 +34,5 @@ class SortedIndex {
  private:
   engine::Buffer rows_;
   std::vector<KeyColumn> columns_;  // in the order of the index, so that a search reads nothing else
+  bool in_table_order_;
 };
