@@ -1,0 +1,50 @@
+#!/usr/bin/env bash
+# demo_test.sh PROGRAM: the demo over a small shop, as somebody at a terminal meets it.
+set -uo pipefail
+demo=("$1" --orders=30000)
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+mkdir "$folder/tmp"
+
+fail() {
+  echo "FAILED: $1"
+  cat "$folder/out" "$folder/err"
+  exit 1
+}
+
+# Whatever the demo starts inherits TMPDIR, and is known by it.
+start() { TMPDIR=$folder/tmp "${demo[@]}" "$@" >"$folder/out" 2>"$folder/err" & }
+run() { start "$@" && wait $!; }
+shows() { grep -qE -e "$1" "$folder/out"; }
+leftovers() { ls "$folder/tmp" && grep -lsxzF "TMPDIR=$folder/tmp" /proc/[0-9]*/environ; }
+nothing_is_left() { [ -z "$(leftovers)" ]; }
+
+eventually() {
+  for _ in {1..600}; do
+    "$@" && return
+    sleep 0.1
+  done
+  return 1
+}
+
+run || fail "the tour"
+for kind in motion aggregate 'Hash Join' sort limit 'Index scan' Unique; do
+  shows "Pipelined $kind" || fail "the tour shows no $kind"
+done
+
+run "SELECT count(*), sum(id) FROM orders" || fail "a good query"
+shows '^ +30000 +450015000$' || fail "the answer to a good query"
+
+run "SELECT colour FROM items" "SELECT 6 * 7" && fail "a mistake ends with success"
+[ "$(cat "$folder/err")" = 'ERROR: column "colour" does not exist' ] || fail "the error for a mistake"
+shows '^ +42$' || fail "the query after a mistake"
+nothing_is_left || fail "left at the end: $(leftovers)"
+
+# A terminal sends Ctrl-C to the whole process group of a job.
+set -m
+start "SELECT count(*) FROM orders a, orders b, orders c"
+eventually shows '^SELECT' || fail "the endless query doesn't start"
+[ "$(leftovers | wc -l)" -gt 2 ] || fail "the demo's folders and processes aren't seen"
+kill -INT -- -$!
+wait $! && fail "Ctrl-C ends with success"
+eventually nothing_is_left || fail "left after Ctrl-C: $(leftovers)"
