@@ -16,6 +16,9 @@ class Bench {
   Bench(int argc, char** argv) : word_(argc > 1 ? argv[1] : "") {}
 
   bool wants(std::string_view name) const { return name.find(word_) != name.npos; }
+  bool wants_any(std::initializer_list<std::string_view> names) const {
+    return std::ranges::any_of(names, [&](std::string_view name) { return wants(name); });
+  }
 
   /// Prints "name, our time, the rival's time, ratio" per item; one call of a function handles `items` items.
   template <class Ours, class Rival>

@@ -169,6 +169,11 @@ int main(int argc, char** argv) {
         name, [] { return checksum(filtered_scan()); }, [&] { return bare_scan(table); });
   }
 
+  constexpr std::string_view one_task = "lookup/batched 1 M rows into 1 M, 1 inner task",
+                             eight_tasks = "lookup/batched 1 M rows into 1 M, 8 inner tasks",
+                             cursor = "lookup/batched, 1 inner task / the cursor alone",
+                             normal = "lookup/normal 1000 rows into 1 M";
+  if (!bench.wants_any({one_task, eight_tasks, cursor, normal})) return 0;
   Table inner(1'000'000, 2);
   inner.serve();
   BareIndex index(inner);
@@ -178,11 +183,11 @@ int main(int argc, char** argv) {
     return [&, inner_tasks] { return checksum(lookup_join(blocks, inner_tasks)); };
   };
   auto bare = [&] { return bare_join(outer, inner, index); };
-  bench.compare_answers("lookup/batched 1 M rows into 1 M, 1 inner task", ours(1), bare);
-  bench.compare_answers("lookup/batched 1 M rows into 1 M, 8 inner tasks", ours(8), bare);
-  bench.compare_answers("lookup/batched, 1 inner task / the cursor alone", ours(1), [&] { return cursor_join(outer); });
+  bench.compare_answers(one_task, ours(1), bare);
+  bench.compare_answers(eight_tasks, ours(8), bare);
+  bench.compare_answers(cursor, ours(1), [&] { return cursor_join(outer); });
 
   outer.k.resize(1000);  // so that the milliseconds are microseconds per outer row
   blocks = outer.blocks();
-  bench.compare_answers("lookup/normal 1000 rows into 1 M", ours(0), bare);
+  bench.compare_answers(normal, ours(0), bare);
 }

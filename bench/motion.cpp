@@ -117,7 +117,7 @@ int main(int argc, char** argv) {
                              rescan = "motion/a rescan for one row";
   constexpr size_t many = 10'000'000;
   Bench bench(argc, argv);
-  if (!bench.wants(stream) && !bench.wants(memory) && !bench.wants(rescan)) return 0;
+  if (!bench.wants_any({stream, memory, rescan})) return 0;
   StorageNode node;
   node.run("CREATE DATABASE d");
   RemoteExecutor executor(node);

@@ -5,6 +5,7 @@
 //   d   1,000,000 rows: k int8 (each of t's once), w int4
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 /// The rival's hash of a number, of which the tables are made.
@@ -37,3 +38,6 @@ struct RowOfD {
 
 /// Has the rival run statements; the first call makes its tables. Gives the first value of the last answer, or 0.
 double ask_rival(const std::string& sql);
+
+/// Has the rival run a query whose rows begin with an int8 and a float8, and shows these to `receive`.
+void read_from_rival(const std::string& sql, const std::function<void(int64_t, double)>& receive);

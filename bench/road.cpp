@@ -75,7 +75,7 @@ int main(int argc, char** argv) {
   Bench bench(argc, argv);
   constexpr std::string_view time = "road/one of 1,000,000 rows into the server's slots",
                              memory = "road/peak memory in MB (rival: for 100,000 rows)";
-  if (!bench.wants(time) && !bench.wants(memory)) return 0;
+  if (!bench.wants_any({time, memory})) return 0;
 
   StorageNode node;
   node.run(R"(
@@ -87,6 +87,7 @@ int main(int argc, char** argv) {
   )");
   host::Server server;
   server.load(MODULE);
+  server.set("extension.enable_custom_seqscan", "off");  // this node has no executor
   server.add_shard(1, {node.host, node.port(), node.user, node.password});
   server.create_table(
       {.name = "shop.goods",
@@ -94,6 +95,8 @@ int main(int argc, char** argv) {
        .shard = 1,
        .rows = rows});
   const std::string query = "SELECT a, b, c, d, e FROM goods";
+  if (!server.explain(query).starts_with("Custom Scan (CustomRemoteScan)"))
+    throw std::runtime_error("the rows take another road:\n" + server.explain(query));
   auto run = [&](const std::string& sql) { return server.run(sql, {}, [](const TupleTableSlot&) {}); };
 
   std::unique_ptr<MYSQL, decltype(&mysql_close)> client(mysql_init(nullptr), mysql_close);
@@ -104,6 +107,7 @@ int main(int argc, char** argv) {
   bench.compare(
       time, rows, [&] { expect_all(run(query)); }, [&] { expect_all(read_bare(client.get())); });
 
+  if (!bench.wants(memory)) return 0;
   double few = peak_memory([&] { run(query + " WHERE a <= 100000"); });
   double all = peak_memory([&] { run(query); });
   std::printf("%-52s %12.1f    %12.1f    %8.2f\n", memory.data(), all, few, all / few);

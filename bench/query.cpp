@@ -1,0 +1,130 @@
+// Whole queries on a cluster, from their SQL text to their last row, beside the rival with the same tables in its own
+// memory. Half of t is on each shard, and d is on the first. All settings are at their defaults.
+
+#include <unistd.h>
+
+#include <map>
+
+#include "bench.hpp"
+#include "host/executor.h"
+#include "host/shards/storage_connection.hpp"
+#include "rival.hpp"
+#include "testing/cluster/cluster.hpp"
+
+namespace {
+
+struct Case {
+  const char* name;
+  const char* sql;  // its rows begin with an int8 and a float8
+  bool ordered;
+};
+
+constexpr Case cases[] = {
+    {"query/count, sum by s next to the shards", "SELECT count(*), sum(v), s FROM t GROUP BY s", false},
+    {"query/first 100 by v desc, k", "SELECT k, v, s, n FROM t ORDER BY v DESC, k LIMIT 100", true},
+    {"query/join with d across shards", "SELECT count(*), sum(v * w) FROM t JOIN d ON t.k = d.k", false},
+    {"query/sort 1 M rows by v, k", "SELECT k, v, s, n FROM t WHERE s < 100 ORDER BY v, k", true},
+};
+
+struct Checksum {
+  bool ordered;
+  double sum = 0, position = 0;
+
+  void add(int64_t first, double second) { sum += double(first) * second * (ordered ? ++position : 1); }
+};
+
+/// The rival writes out the rows that `selects` has for the table or for each partition, and the nodes read them.
+void copy_from_rival(Cluster& cluster, const host::TableDefinition& table,
+                     const std::map<std::string, std::string>& selects) {
+  auto folder = std::filesystem::temp_directory_path() / ("bench-query-" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  for (const auto& [piece, select] : selects)
+    ask_rival("COPY (" + select + ") TO '" + (folder / piece).string() + "' (FORMAT csv, HEADER false, SEP '\t')");
+  cluster.load_table(table, folder);
+  std::filesystem::remove_all(folder);
+}
+
+void create_t(Cluster& cluster) {
+  const std::string middle = std::to_string(RowOfD::rows / 2);
+  copy_from_rival(
+      cluster,
+      {.name = "bench.t",
+       .columns = {{.name = "k", .type = "int8", .distinct = 1'000'000},
+                   {.name = "s", .type = "int4", .distinct = 1000},
+                   {.name = "v", .type = "float8", .distinct = 100'000},
+                   {.name = "n", .type = "text", .distinct = 1'000'000}},
+       .rows = RowOfT::rows,
+       .partitioning = {host::Partitioning::Range,
+                        "k",
+                        {{.name = "bench.t1", .shard = 1, .to = middle},
+                         {.name = "bench.t2", .shard = 2, .from = middle}}}},
+      {{"bench.t1", "SELECT * FROM t WHERE k < " + middle}, {"bench.t2", "SELECT * FROM t WHERE k >= " + middle}});
+}
+
+void create_d(Cluster& cluster) {
+  copy_from_rival(cluster,
+                  {.name = "bench.d",
+                   .columns = {{"k", "int8"}, {.name = "w", .type = "int4", .distinct = 100}},
+                   .primary_key = {"k"},
+                   .shard = 1,
+                   .rows = RowOfD::rows},
+                  {{"bench.d", "SELECT * FROM d"}});
+}
+
+void compare_with_rival(Bench& bench, host::Server& server, const Case& query) {
+  bench.compare_answers(
+      query.name,
+      [&] {
+        Checksum checksum{query.ordered};
+        server.run(query.sql, {}, [&](const TupleTableSlot& row) {
+          checksum.add(DatumGetInt64(row.tts_values[0]), DatumGetFloat8(row.tts_values[1]));
+        });
+        return checksum.sum;
+      },
+      [&] {
+        Checksum checksum{query.ordered};
+        read_from_rival(query.sql, [&](int64_t first, double second) { checksum.add(first, second); });
+        return checksum.sum;
+      });
+}
+
+/// The rival is a bare client, which reaches the node at the same address as the server.
+void compare_lookups(Bench& bench, Cluster& cluster, std::string_view name) {
+  const Cluster::Shard& shard = cluster.shard(1);
+  st_mysql* client = host::connect(shard.node.host.c_str(), shard.executor.relay_port(), shard.node.user.c_str(),
+                                   shard.node.password.c_str());
+  host::run_sql(client, "USE bench", nullptr, nullptr);
+
+  uint64_t lookups = 0;
+  auto look_up = [&](auto ask) {
+    RowOfD row(scatter(lookups++) % RowOfD::rows);
+    if (ask("SELECT w FROM d WHERE k = " + std::to_string(row.k)) != std::to_string(row.w))
+      throw std::runtime_error("a lookup has found the wrong row");
+  };
+  auto ours = [&](const std::string& sql) { return cluster.server.run(sql).rows.at(0).at(0); };
+  auto bare = [&](const std::string& sql) {
+    std::string found;
+    host::run_sql(
+        client, sql.c_str(), [](void* into, char** row, unsigned) { *static_cast<std::string*>(into) = row[0]; },
+        &found);
+    return found;
+  };
+  bench.compare(
+      name, 1, [&] { look_up(ours); }, [&] { look_up(bare); });
+  host::disconnect(client);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  Bench bench(argc, argv);
+  constexpr std::string_view lookup = "query/one row by its key (rival: its storage node)";
+  bool needs_t = std::ranges::any_of(cases, [&](const Case& query) { return bench.wants(query.name); });
+  if (!needs_t && !bench.wants(lookup)) return 0;
+
+  Cluster cluster;
+  create_d(cluster);
+  if (needs_t) create_t(cluster);
+  for (const Case& query : cases) compare_with_rival(bench, cluster.server, query);
+  if (bench.wants(lookup)) compare_lookups(bench, cluster, lookup);
+}
