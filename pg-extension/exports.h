@@ -1,5 +1,6 @@
 #pragma once
-// The functions that the module exports. The planner's side (cshim) reaches the engine through them alone.
+// The functions that the module exports. The planner's side (cshim) reaches the engine through them and
+// src/abandon.hpp alone.
 //
 // A failure in any of them is an ERROR of the host: it jumps.
 
@@ -53,8 +54,6 @@ bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds);
 void task_exec(uint64 taskid);
 /// Ends the task, running or not. With a measured plan state, what the engine has counted goes into it.
 void task_end(uint64 taskid, PlanState* state);
-/// Ends a task that its query has left behind. A failure is no ERROR here but goes to the log.
-void task_abandon(uint64 taskid);
 
 // ---- what the engine can do ----
 

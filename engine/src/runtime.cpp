@@ -4,6 +4,9 @@
 
 namespace engine {
 
+/// How many blocks the first run of a task may be ahead of its reader. Later runs go by the configuration.
+constexpr size_t first_run_channel_size = 10;
+
 struct EngineRT::TaskInfo {
   TaskCommands commands = {};
   wire::IdSet paramset, extern_paramset;
@@ -65,7 +68,7 @@ void EngineRT::task_set_extern_params(uint64_t id, ParamList params) {
 
 std::optional<TaskOutput> EngineRT::task_next(uint64_t id, uint64_t timeout_seconds) {
   return lookup_task(id)->with([&](TaskInfo& task) {
-    if (!task.output) task.start(10);
+    if (!task.output) task.start(first_run_channel_size);
     constexpr uint64_t ages = 1'000'000'000;
     if (timeout_seconds > 0 &&
         !block_on(task.output->ready_within(std::chrono::seconds(std::min(timeout_seconds, ages)))))

@@ -44,6 +44,7 @@ static bool fill_cache(BatchContext* context) {
 
 /// Waits for a batch with rows in it. False at the end of the task's rows.
 static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) {
+  constexpr uint64 seconds_between_interrupt_checks = 1;
   BatchContext context = {.attrs = slot->tts_tupleDescriptor->attrs,
                           .buf = slot->tts_values,
                           .nulls = slot->tts_isnull,
@@ -55,7 +56,7 @@ static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) 
     context.timeout = false;
     reset_cache(cache);
     MemoryContext old_context = MemoryContextSwitchTo(cache->mem);
-    bool more = task_fetch(taskid, &context, 1);
+    bool more = task_fetch(taskid, &context, seconds_between_interrupt_checks);
     MemoryContextSwitchTo(old_context);
     if (!more && !context.timeout) return false;
     CHECK_FOR_INTERRUPTS();  // after an empty batch too: a filter may leave nothing of a long table

@@ -1,5 +1,7 @@
 #include "cshim/node_task.h"
 
+#include "src/abandon.hpp"
+
 struct LaunchedTask {
   ResourceOwner owner;
   uint64 taskid;

@@ -2,7 +2,6 @@
 
 #include "cshim/variables.h"
 #include "exports.h"
-#include "log.hpp"
 #include "runtime.hpp"
 #include "src/bind/bind.hpp"
 #include "src/delivery.hpp"
@@ -99,12 +98,4 @@ void task_end(uint64 taskid, PlanState* state) {
     else
       EngineRT::get_instance().task_end(taskid);
   });
-}
-
-void task_abandon(uint64 taskid) {
-  try {
-    EngineRT::get_instance().task_end(taskid);
-  } catch (...) {
-    log_line(Level::Error, "a task left behind didn't stop: ", decorate_error(std::current_exception()));
-  }
 }

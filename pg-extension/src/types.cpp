@@ -111,6 +111,7 @@ constexpr HostType host_types[] = {
     by_value<ColumnType::FLOAT4, DatumGetFloat4, Float4GetDatum>(FLOAT4OID),
     by_value<ColumnType::FLOAT8, DatumGetFloat8, Float8GetDatum>(FLOAT8OID),
     {NUMERICOID, ColumnType::DECIMAL, from_numeric, to_numeric},
+    // Both sides count dates in days and timestamps in microseconds, from 2000-01-01, and times from midnight.
     by_value<ColumnType::DATE, DatumGetInt32, Int32GetDatum>(DATEOID),
     by_value<ColumnType::TIME, DatumGetInt64, Int64GetDatum>(TIMEOID),
     by_value<ColumnType::TIMESTAMP, DatumGetInt64, Int64GetDatum>(TIMESTAMPOID),

@@ -1,3 +1,5 @@
+// Arithmetic and comparisons of decimals.
+
 #include "scalar/comparison.hpp"
 #include "scalar/operator_binary.hpp"
 #include "scalar/wanted_rows.hpp"
