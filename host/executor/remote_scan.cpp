@@ -47,8 +47,7 @@ void store_row(char** row, TupleTableSlot* slot) {
     const FormData_pg_attribute* column = TupleDescAttr(slot->tts_tupleDescriptor, i);
     slot->tts_isnull[i] = !row[i];
     if (!row[i]) continue;
-    const char* text = column->atttypid != BOOLOID ? row[i] : *row[i] == '0' ? "f" : "t";
-    slot->tts_values[i] = input_value(column->atttypid, column->atttypmod, text);
+    slot->tts_values[i] = input_value(column->atttypid, column->atttypmod, row[i]);
   }
   ExecStoreVirtualTuple(slot);
 }

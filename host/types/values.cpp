@@ -33,8 +33,8 @@ char* print_float(T value) {
 }
 
 bool parse_bool(const char* text) {
-  if (!strcmp(text, "t") || !strcmp(text, "true")) return true;
-  if (!strcmp(text, "f") || !strcmp(text, "false")) return false;
+  if (!strcmp(text, "t") || !strcmp(text, "true") || !strcmp(text, "1")) return true;
+  if (!strcmp(text, "f") || !strcmp(text, "false") || !strcmp(text, "0")) return false;
   invalid_input("boolean", text);
 }
 
