@@ -258,7 +258,7 @@ static Node* convert_combining_aggrefs(Node* node, void*) {
 
 Plan* CustomGroupAgg::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*,
                                   List* children) {
-  CustomScan* plan = Kind::new_plan(root, path, tlist, only_subplan(children));
+  CustomScan* plan = Kind::new_plan(root, path, tlist, only_subplan(path, children));
   auto grouping = decode_private<Private>(path->custom_private);
   grouping.groupby_clauses = over_children(grouping.groupby_clauses, plan);
   grouping.target_list = plan->custom_scan_tlist;

@@ -126,7 +126,7 @@ RelOptInfo* make_internal_grouping_rel(PlannerInfo* root, const RelOptInfo* inpu
 
 Plan* CustomAppend::create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses,
                                 List* children) {
-  Plan* append = only_subplan(children);
+  Plan* append = only_subplan(path, children);
   Assert(IsA(append, Append));
   if (!custom_support_restriction(clauses)) elog(ERROR, "Bug! the custom append path contain unsupported clauses.");
   CustomScan* plan = Kind::new_plan(root, path, tlist, append);

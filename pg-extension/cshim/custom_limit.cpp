@@ -5,6 +5,7 @@
 
 #include "cshim/clauses.h"
 #include "cshim/custom_motion.h"
+#include "cshim/custom_project.h"
 #include "cshim/hooks.h"
 #include "cshim/target_list.h"
 #include "exports.h"
@@ -60,13 +61,13 @@ static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, R
     add_custom_limit_path(final_rel, input, target, limit, Side::Remote);
   add_motions<CustomLimit>(final_rel);
   for (Path* input : each<Path>(custom_paths_among(input_rel->pathlist)))
-    add_custom_limit_path(final_rel, input, target, limit, Side::Local);
+    if (can_build_on(root, input)) add_custom_limit_path(final_rel, input, target, limit, Side::Local);
 }
 
 void register_create_limit_paths_hook() { install_hook<custom_add_limit_paths>(create_upper_paths_hook); }
 
 Plan* CustomLimit::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
-  CustomScan* plan = Kind::new_plan(root, path, tlist, only_subplan(children));
+  CustomScan* plan = Kind::new_plan(root, path, tlist, only_subplan(path, children));
   // The two numbers are needed before there are rows, even where the rows have them as columns.
   plan->custom_private = encode_private(Private{with_params_noted(root->parse->limitOffset, plan),
                                                 with_params_noted(root->parse->limitCount, plan),

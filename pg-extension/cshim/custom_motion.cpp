@@ -27,7 +27,7 @@ Oid get_custom_motion_source_shard(Path* motion) {
 }
 
 Plan* CustomMotion::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
-  Plan* child = only_subplan(children);
+  Plan* child = only_subplan(path, children);
   Assert(IsA(child, CustomScan));
   CustomScan* plan = Kind::new_plan(root, path, tlist, child);
   plan->custom_private = encode_private(

@@ -149,7 +149,7 @@ void register_set_nestloop_pathlist_hook() { install_hook<custom_nestloop_add_pa
 
 Plan* CustomNestLoop::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*,
                                   List* children) {
-  Plan* loop = only_subplan(children);
+  Plan* loop = only_subplan(path, children);
   Assert(IsA(loop, NestLoop));
   CustomScan* plan = Kind::new_plan(root, path, tlist, loop);
   loop->targetlist = copyObject(plan->custom_scan_tlist);  // the host makes it refer to the two sides

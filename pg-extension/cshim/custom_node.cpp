@@ -77,8 +77,10 @@ CustomScan* make_custom_plan(PlannerInfo* root, CustomPath* path, List* tlist, P
   return plan;
 }
 
-Plan* only_subplan(List* children) {
+Plan* only_subplan(CustomPath* path, List* children) {
   Assert(list_length(children) == 1);
   Plan* plan = linitial_node(Plan, children);
-  return IsA(plan, Result) && outerPlan(plan) ? outerPlan(plan) : plan;
+  if (!IsA(plan, Result) || !outerPlan(plan)) return plan;
+  Assert(only_subpath(&path->path)->parent == path->path.parent);
+  return outerPlan(plan);
 }

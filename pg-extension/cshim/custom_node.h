@@ -127,4 +127,4 @@ inline Path* only_subpath(Path* path) { return linitial_node(Path, as_custom(pat
 
 /// The one plan below a node. The host puts conditions that are the same for every row into a Result above the plan of
 /// each path of a relation. A custom path of the relation over another one gets its own, so the one below can go.
-Plan* only_subplan(List* children);
+Plan* only_subplan(CustomPath* path, List* children);

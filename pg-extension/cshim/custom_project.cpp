@@ -36,13 +36,14 @@ Path* below_projection(Path* path) {
   return IsA(subpath, CustomPath) && custom_support_targets(path->pathtarget) ? subpath : nullptr;
 }
 
+bool can_build_on(PlannerInfo* root, const Path* custom) {
+  return !has_pseudoconstant_clauses(root, custom->parent->baserestrictinfo) &&
+         custom_support_targets(custom->pathtarget);
+}
+
 Path* engine_path(PlannerInfo* root, RelOptInfo* rel, Path* path) {
   Path* custom = IsA(path, CustomPath) ? path : below_projection(path);
-  // Below another node of the engine, the host neither checks conditions above a plan nor computes what the engine
-  // can't.
-  if (!custom || has_pseudoconstant_clauses(root, custom->parent->baserestrictinfo) ||
-      !custom_support_targets(custom->pathtarget))
-    return nullptr;
+  if (!custom || !can_build_on(root, custom)) return nullptr;
   return custom == path ? path : create_custom_project_path(rel, custom, path->pathtarget);
 }
 
@@ -51,11 +52,8 @@ Plan* with_projection(CustomScan* plan) {
   return &plan->scan.plan;
 }
 
-Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List*,
-                                 List* children) {
-  Plan* child = only_subplan(children);
+Plan* CustomProject::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
+  Plan* child = only_subplan(path, children);
   Assert(IsA(child, CustomScan));
-  // Conditions that the host would have checked above the child, it checks above us only if we are of its relation.
-  Assert(child == linitial(children) || only_subpath(&path->path)->parent == rel);
   return with_projection(Kind::new_plan(root, path, tlist, child));
 }

@@ -31,6 +31,9 @@ Path* retargeted(RelOptInfo* rel, Path* path, PathTarget* target);
 
 /// The custom path right below one of the host's projections, if the engine can compute what that delivers; or null.
 Path* below_projection(Path* path);
+/// Below another node of the engine, the host neither checks conditions above a plan nor computes what the engine
+/// can't. It passes paths on from one relation to the next, so only the path can tell.
+bool can_build_on(PlannerInfo* root, const Path* custom);
 /// A path of the host's list as one that the engine can build on: itself, or the engine's projection in place of the
 /// host's. Null for any other.
 Path* engine_path(PlannerInfo* root, RelOptInfo* rel, Path* path);

@@ -29,7 +29,7 @@ void register_set_rel_pathlist_hook() { install_hook<custom_scan_add_path>(set_r
 
 Plan* CustomRemoteScan::create_plan(PlannerInfo*, RelOptInfo* rel, CustomPath* path, List* tlist, List*,
                                     List* children) {
-  const RemotePlan* remote = reinterpret_cast<RemotePlan*>(only_subplan(children));
+  const RemotePlan* remote = reinterpret_cast<RemotePlan*>(only_subplan(path, children));
   Assert(IsA(remote, RemotePlan));
 
   CustomScan* scan = makeNode(CustomScan);

@@ -139,7 +139,7 @@ void register_create_sort_paths_hook() { install_hook<custom_add_sort_paths>(cre
 // ---- the plan ----
 
 Plan* CustomSort::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
-  Plan* child = only_subplan(children);
+  Plan* child = only_subplan(path, children);
   CustomScan* plan = Kind::new_plan(root, path, tlist, child);
   Private sort = {};
   List* columns = list_copy(child->targetlist);

@@ -44,7 +44,7 @@ void register_set_subquery_pathlist_hook() { install_hook<custom_subquery_add_pa
 
 Plan* CustomSubqueryScan::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*,
                                       List* children) {
-  Plan* scan = only_subplan(children);
+  Plan* scan = only_subplan(path, children);
   CustomScan* plan = Kind::new_plan(root, path, tlist, scan);
   // The host's scan only lends its filter: the rows come from the plan below it.
   Node* targetlist = fix_custom_expr_refs(as_node(with_params_noted(plan->custom_scan_tlist, plan)), scan);

@@ -93,5 +93,5 @@ static void custom_union_add_paths(PlannerInfo* root, UpperRelationKind stage, R
 void register_create_union_paths_hook() { install_hook<custom_union_add_paths>(create_upper_paths_hook); }
 
 Plan* CustomUnique::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* path, List* tlist, List*, List* children) {
-  return with_projection(Kind::new_plan(root, path, tlist, only_subplan(children)));
+  return with_projection(Kind::new_plan(root, path, tlist, only_subplan(path, children)));
 }

@@ -209,6 +209,7 @@ TEST(Plans, OrdersAndLimits) {
       {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
       {"SELECT a = 1, id FROM heap1 ORDER BY 1, 2", "", "!sort"},
       {"SELECT a + 1 FROM heap1 WHERE $1 = 5 ORDER BY 1 LIMIT 1", "", "!sort"},
+      {"SELECT a FROM keyed1 WHERE $1 = 5 ORDER BY a LIMIT 3", "", "Limit(Result(motion(index)))"},
   });
 }
 
