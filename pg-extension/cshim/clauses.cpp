@@ -12,9 +12,14 @@ bool custom_support_outer_clauses(const ParamPathInfo* outer) {
   return !outer || custom_support_restriction(outer->ppi_clauses);
 }
 
-bool custom_support_exprs(List* exprs) {
+bool custom_support_output(Node* expr) {
+  // The engine keeps no padding, and only a declared length can bring it back.
+  return custom_support_expr(expr) && (exprType(expr) != BPCHAROID || exprTypmod(expr) >= VARHDRSZ);
+}
+
+bool custom_support_outputs(List* exprs) {
   for (Node* expr : each<Node>(exprs))
-    if (!custom_support_expr(expr)) return false;
+    if (!custom_support_output(expr)) return false;
   return true;
 }
 

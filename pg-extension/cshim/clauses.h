@@ -7,9 +7,10 @@
 bool custom_support_restriction(List* restrictions);
 /// The same for the join clauses that move down into a parameterised path; true for a path that isn't one.
 bool custom_support_outer_clauses(const ParamPathInfo* outer);
-bool custom_support_exprs(List* exprs);
-/// Whether the engine can compute everything that the relation or path delivers.
-inline bool custom_support_targets(const PathTarget* target) { return custom_support_exprs(target->exprs); }
+/// Whether the engine can compute the value and deliver it.
+bool custom_support_output(Node* expr);
+bool custom_support_outputs(List* exprs);
+inline bool custom_support_targets(const PathTarget* target) { return custom_support_outputs(target->exprs); }
 
 /// Cheap clauses first, but none before one of a lower security level unless it can't leak anything.
 List* order_qual_clauses(PlannerInfo* root, List* clauses);

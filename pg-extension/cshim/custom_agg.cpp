@@ -72,7 +72,7 @@ static bool custom_collect_aggrefs(Node* node, void* context) {
 
 /// For an expression of the result that isn't a key, and for HAVING.
 static bool custom_support_non_group(Grouping& grouping, Node* expr) {
-  bool supported = custom_support_exprs(IsA(expr, List) ? reinterpret_cast<List*>(expr) : list_make1(expr));
+  bool supported = custom_support_outputs(IsA(expr, List) ? reinterpret_cast<List*>(expr) : list_make1(expr));
   if (supported && !custom_collect_aggrefs(expr, &grouping)) return true;
   elog(DEBUG1, "expr \"%s\"is not executable in custom executor", nodeToString(expr));
   return false;
@@ -86,7 +86,7 @@ static bool SetupCustomAggBuildContext(Grouping& grouping) {
     Node* expr = list_nth_node(Node, target->exprs, i);
     Index reference = get_pathtarget_sortgroupref(target, i);
     bool is_key = reference && get_sortgroupref_clause_noerr(reference, root->parse->groupClause);
-    if (is_key ? !custom_support_expr(expr) : !custom_support_non_group(grouping, expr)) return false;
+    if (is_key ? !custom_support_output(expr) : !custom_support_non_group(grouping, expr)) return false;
     if (is_key) add_column_to_pathtarget(grouping.target_partial, reinterpret_cast<Expr*>(expr), reference);
   }
   if (grouping.having && !custom_support_non_group(grouping, as_node(grouping.having))) return false;

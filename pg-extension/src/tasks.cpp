@@ -32,10 +32,8 @@ ParamList wanted_params(const wire::IdSet& ids, const CustomParams& params) {
   forboth(id, params.paramids, value, params.paramvals) {
     if (!ids.contains(static_cast<uint32_t>(lfirst_int(id)))) continue;
     if (!lfirst(value)) fault("a parameter without a value");
-    const Const* given = lfirst_node(Const, value);
-    auto constant = transform_constant(given);
+    auto constant = transform_constant(lfirst_node(Const, value));
     if (!constant) fault("the engine can't hold the value of parameter " + std::to_string(lfirst_int(id)));
-    if (given->consttype == BPCHAROID) cut_padding(*constant);
     values.at(static_cast<size_t>(lfirst_int(id))) = std::move(*constant);
   }
   return values;

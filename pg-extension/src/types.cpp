@@ -60,6 +60,15 @@ Datum to_varchar(const Value& value, int32 typmod) {
   return make_text(text.substr(0, kept));
 }
 
+/// Without the blanks at its end. They mean nothing to the host and storage nodes don't send them, but some collations
+/// would tell the two apart. They come back with the declared length.
+std::optional<MatValue> from_bpchar(Datum datum) {
+  std::optional<MatValue> value = from_text(datum);
+  std::string& text = std::get<std::string>(value->payload);
+  text.erase(text.find_last_not_of(' ') + 1);
+  return value;
+}
+
 Datum to_bpchar(const Value& value, int32 typmod) {
   return build_pg_bpchar(bytes(value).data(), bytes(value).size(), typmod);
 }
@@ -119,7 +128,7 @@ constexpr HostType host_types[] = {
     {INTERVALOID, ColumnType::INTERVAL, from_interval, to_interval},
     {TEXTOID, ColumnType::BINARY, from_text, to_text},
     {VARCHAROID, ColumnType::BINARY, from_text, to_varchar},
-    {BPCHAROID, ColumnType::BINARY, from_text, to_bpchar},
+    {BPCHAROID, ColumnType::BINARY, from_bpchar, to_bpchar},
     {NAMEOID, ColumnType::BINARY, from_name, to_name},
     {INTERNALOID, ColumnType::BINARY, nullptr, nullptr},
 };

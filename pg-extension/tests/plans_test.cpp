@@ -231,6 +231,16 @@ TEST(Plans, UnionsAndSubqueries) {
   });
 }
 
+TEST(Plans, PaddingCountsForNothingAndComesBack) {
+  check({
+      {"SELECT c FROM heap1 UNION SELECT 'ab'::bpchar(3) FROM heap1", "", "unique("},
+      {"SELECT y.id FROM heap1 y JOIN (SELECT 'a'::bpchar(3) AS c FROM heap1 LIMIT 1) x ON x.c = y.c", hashes, "hash("},
+      // These have no declared length.
+      {"SELECT c FROM heap1 UNION SELECT 'ab'::bpchar(5) FROM heap1", "", "!unique"},
+      {"SELECT coalesce(c, 'a'), count(*) FROM heap1 GROUP BY 1", "", "!agg"},
+  });
+}
+
 TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
   auto lateral = [](const std::string& query) { return "SELECT o.id, x.c FROM own o, LATERAL (" + query + ") x"; };
   std::vector<Case> cases;

@@ -34,7 +34,6 @@ static ScanKeys bind_scan_keys(const CustomIndexScanState* state, TaskBuilder& t
   int columns = 0;
   for (const CustomIndexKey* key : each<CustomIndexKey>(state->scanKeys)) {
     Expr argument = task.expression(key->argument);
-    if (key->typid == BPCHAROID) argument = without_padding(argument);
     keys.scankeys.push_back(
         {{uint64_t(key->attno)}, {column_type(key->typid)}, numbered_strategy(key->strategy), {argument}});
     columns = std::max(columns, key->attno);

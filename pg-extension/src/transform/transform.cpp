@@ -26,15 +26,6 @@ VarKind var_kind(Index varno) {
   return varno == INNER_VAR ? VarKind::InnerVar : varno == OUTER_VAR ? VarKind::OuterVar : VarKind::DirectVar;
 }
 
-/// The constant without its padding; none for other nodes.
-Expr unpadded(const Expr& expr) {
-  auto* constant = dynamic_cast<const Constant*>(expr.get());
-  if (!constant) return Expr();
-  Constant bpchar = *constant;
-  cut_padding(bpchar);
-  return make<Constant>(std::move(bpchar));
-}
-
 /// Empty, like that of an unknown function, if the host's names aren't UTF-8.
 template <class Node>
 std::string signature(char* (*build)(const Node*), const Node* node) {
@@ -60,14 +51,6 @@ std::optional<Constant> transform_datum(Datum datum, bool isnull, Oid type_id) {
   if (!value) return std::nullopt;
   return Constant(lend(value), type->type);
 }
-
-void cut_padding(Constant& bpchar) {
-  if (!bpchar.val) return;
-  std::string& text = std::get<std::string>(bpchar.val->payload);
-  text.erase(text.find_last_not_of(' ') + 1);
-}
-
-Expr without_padding(const Expr& bpchar) { return modify_scalar_tree(bpchar, unpadded); }
 
 Expr ExprTransform::expr(const ::Node* node) {
   if (!node) fault("an expression is missing");
@@ -130,8 +113,6 @@ Expr ExprTransform::op(const OpExpr* node) {
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool comparable = collation.empty() || collation::get_collation_by_name(collation);
   if (!constructor || !args || !comparable) return Expr();
-  if (name.ends_with("(bpchar,bpchar)"))
-    for (Expr& arg : *args) arg = without_padding(arg);
   return (*constructor)(std::move(*args), type->type, std::move(collation));
 }
 

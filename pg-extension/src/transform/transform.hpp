@@ -31,12 +31,6 @@ inline std::optional<Constant> transform_constant(const Const* constant) {
   return transform_datum(constant->constvalue, constant->constisnull, constant->consttype);
 }
 
-/// Cuts the blanks off the end of a bpchar. They mean nothing to the host, and storage nodes don't send them, but some
-/// collations would tell the two apart.
-void cut_padding(Constant& bpchar);
-/// The same for the constants in an expression of that type.
-Expr without_padding(const Expr& bpchar);
-
 /// The name of a collation; none for the id 0.
 std::optional<std::string> collation_name(Oid collation);
 
