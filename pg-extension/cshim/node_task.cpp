@@ -40,11 +40,13 @@ static void add_param(CustomParams* params, int id, Oid type, Datum value, bool 
   ReleaseSysCache(tuple);
 }
 
-static CustomParams extract_custom_param_values(PlanState* node) {
+static CustomParams extract_custom_param_values(PlanState* node, uint64 taskid) {
   CustomParams params = {};
   EState* estate = node->state;
   for (int id = -1; (id = bms_next_member(node->plan->allParam, id)) >= 0;) {
     ParamExecData* param = &estate->es_param_exec_vals[id];
+    // An init plan that only the host reads runs when a row asks for it, which may be never.
+    if (param->execPlan && !task_reads_param(taskid, id)) continue;
     if (param->execPlan) ExecSetParamPlan(static_cast<SubPlanState*>(param->execPlan), GetPerTupleExprContext(estate));
     add_param(&params, id, list_nth_oid(estate->es_plannedstmt->paramExecTypes, id), param->value, param->isnull);
   }
@@ -71,7 +73,7 @@ static void free_params(CustomParams* params) {
 
 void reset_task_params(PlanState* node, uint64 taskid) {
   if (bms_is_empty(node->plan->allParam) && !node->state->es_param_list_info) return;
-  CustomParams params = extract_custom_param_values(node);
+  CustomParams params = extract_custom_param_values(node, taskid);
   task_set_params(taskid, &params);
   free_params(&params);
 }

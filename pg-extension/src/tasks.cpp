@@ -50,6 +50,10 @@ uint64 bind_and_spawn_task(CustomScanState* state) {
   });
 }
 
+bool task_reads_param(uint64 taskid, int paramid) {
+  return guarded([&] { return EngineRT::get_instance().task_paramset(taskid).contains(uint32_t(paramid)); });
+}
+
 void task_set_extern_params(uint64 taskid, const CustomParams* params) {
   guarded([&] {
     EngineRT& runtime = EngineRT::get_instance();

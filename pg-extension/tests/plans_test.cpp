@@ -72,6 +72,7 @@ TEST(Plans, Scans) {
   check({
       {"SELECT t, id FROM heap1 WHERE a > $1 AND t <> $3", no_sql, "motion(seq)", "Parallelism: 1"},
       {"SELECT 1 FROM heap1", no_sql, "motion(seq)"},
+      {"SELECT (SELECT a FROM own) FROM nothing", no_sql, "motion(seq)"},  // would fail if a row asked for it
       {"SELECT id FROM common", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
