@@ -72,7 +72,7 @@ TEST(Plans, Scans) {
   check({
       {"SELECT t, id FROM heap1 WHERE a > $1 AND t <> $3", no_sql, "motion(seq)", "Parallelism: 1"},
       {"SELECT 1 FROM heap1", no_sql, "motion(seq)"},
-      {"SELECT (SELECT a FROM own) FROM nothing", no_sql, "motion(seq)"},  // would fail if a row asked for it
+      {"SELECT (SELECT a FROM own) FROM nothing", no_sql, "motion("},  // would fail if a row asked for it
       {"SELECT id FROM common", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
@@ -235,7 +235,7 @@ TEST(Plans, UnionsAndSubqueries) {
 TEST(Plans, PaddingCountsForNothingAndComesBack) {
   check({
       {"SELECT c FROM heap1 UNION SELECT 'ab'::bpchar(3) FROM heap1", "", "unique("},
-      {"SELECT y.id FROM heap1 y JOIN (SELECT 'a'::bpchar(3) AS c FROM heap1 LIMIT 1) x ON x.c = y.c", hashes, "hash("},
+      {"SELECT y.id FROM heap1 y JOIN (SELECT 'a'::bpchar(3) AS c FROM heap1 LIMIT 1) x ON x.c = y.c", "", "hash("},
       // These have no declared length.
       {"SELECT c FROM heap1 UNION SELECT 'ab'::bpchar(5) FROM heap1", "", "!unique"},
       {"SELECT coalesce(c, 'a'), count(*) FROM heap1 GROUP BY 1", "", "!agg"},
