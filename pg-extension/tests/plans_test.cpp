@@ -133,6 +133,10 @@ TEST(Plans, NestedLoops) {
        "loop(motion(seq),motion(index))"},
       // The join clause that would move down with the key is none that the engine has.
       {"SELECT x.id FROM heap1 x JOIN keyed1 y ON y.id = x.a AND length(y.t) = x.s", large, "!loop"},
+      // Likewise one that would move down into a join which needs the outer row.
+      {"SELECT o.id, y.id FROM own o, LATERAL (SELECT a FROM heap1 WHERE s = o.s LIMIT 99) x, heap1 y "
+       "WHERE y.a = x.a AND length(y.t) + x.a > o.s",
+       "heap1=3000000", "!loop"},
       {"SELECT x.id, y.c FROM heap1 x, LATERAL (SELECT count(*) + x.s AS c FROM keyed1 WHERE a = x.a) y", "", "loop("},
       {"SELECT x.a, y.id FROM heap1 x JOIN keyed1 y ON y.id = x.s ORDER BY x.a", loops + "heap1=30", "loop("},
   });
@@ -208,6 +212,7 @@ TEST(Plans, OrdersAndLimits) {
        "limit(sort(agg("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 LIMIT 7) x", "", "agg(subquery(limit("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
+      {"SELECT FROM heap1 LIMIT 3", "", "!limit"},
       {"SELECT a = 1, id FROM heap1 ORDER BY 1, 2", "", "!sort"},
       {"SELECT a + 1 FROM heap1 WHERE $1 = 5 ORDER BY 1 LIMIT 1", "", "!sort"},
       {"SELECT a FROM keyed1 WHERE $1 = 5 ORDER BY a LIMIT 3", "", "Limit(Result(motion(index)))"},
@@ -225,6 +230,8 @@ TEST(Plans, UnionsAndSubqueries) {
       {"(SELECT a FROM heap1 UNION SELECT s FROM heap1) UNION ALL SELECT m FROM heap1", "", "!unique"},
       {"SELECT a + 1 FROM heap1 WHERE $1 = 5 UNION SELECT a FROM heap1", "", "!unique"},
       {"SELECT a FROM heap1 WHERE id < (SELECT count(*) FROM own) UNION SELECT s FROM heap1", "", "!unique"},
+      {"SELECT FROM heap1 UNION SELECT FROM heap2", "", "!unique"},
+      {"SELECT count(*) FROM (SELECT a FROM heap1 GROUP BY a) x", "", "agg(subquery(motion(agg("},
       {"SELECT count(*) FROM (SELECT a FROM heap1 UNION SELECT a FROM heap2) x", "", "agg(subquery(unique("},
       {"SELECT t, n FROM (SELECT count(*) AS n, t FROM heap1 GROUP BY t) x WHERE n > $1", "heap1=1000000",
        "motion(subquery(agg("},
@@ -262,6 +269,7 @@ TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
 /// Worked out by hand, for tables of 1000 pages.
 TEST(Plans, Costs) {
   const std::string sizes = no_sql + "heap1=81920 keyed1=81920 listed=245760 ";
+  const std::string by_key = " FROM heap1 x JOIN keyed1 y ON y.id = x.a";
   check({
       {"SELECT id FROM heap1", sizes, "seq", "on heap1  (cost=22.63..452.68 rows=81920"},
       {"SELECT id FROM heap1", sizes, "motion", "motion)  (cost=22.63..792.68"},
@@ -269,10 +277,29 @@ TEST(Plans, Costs) {
       {"SELECT t FROM keyed1 WHERE id = 1", sizes, "index", "on keyed1  (cost=4.01..4.01 rows=1 "},
       {"SELECT id FROM listed", sizes, "append", "on listed  (cost=22.63..792.68 rows=245760"},
       {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes, "hash", "Join)  (cost=506.03..1049.74"},
+      // A loop row by row, in batches, in batches on five tasks, and where three quarters of the rows have no match.
+      {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192", "loop", "loop)  (cost=0.01..2429945.52"},
+      {"SELECT y.t" + by_key, loops + sizes + "custom_nestloop_parallelism=1", "loop", "loop)  (cost=0.01..1249.25"},
+      {"SELECT y.t" + by_key, loops + sizes, "loop", "loop)  (cost=0.00..249.85"},
+      {"SELECT a FROM heap1 x WHERE EXISTS (SELECT 1 FROM keyed1 y WHERE y.id = x.a AND y.s = 1)", loops + sizes,
+       "loop", "loop)  (cost=0.00..126.97"},
       {"SELECT count(*) FROM heap1", sizes, "agg", "aggregate)  (cost=478.28..478.28"},
       {"SELECT id FROM heap1 ORDER BY id", sizes, "sort", "sort)  (cost=2460.94..2522.47"},
       {"SELECT id FROM heap1 LIMIT 8192 OFFSET 8192", sizes, "limit", "limit)  (cost=99.64..176.64 rows=8192"},
   });
+}
+
+TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
+  Cluster& cluster = judge().cluster;
+  auto first_shard_at = [&](uint16_t port) {
+    const StorageNode& node = cluster.shard(1).node;
+    cluster.server.add_shard(1, {node.host, port, node.user, node.password});
+  };
+  judge().configure("own_node_cost=1000000 " + hashes);
+  first_shard_at(1);  // a scan that drew a shard of its own would soon ask there
+  for (int run = 0; run < 10; run++)
+    EXPECT_NO_THROW(cluster.server.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
+  first_shard_at(cluster.shard(1).executor.relay_port());
 }
 
 /// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
