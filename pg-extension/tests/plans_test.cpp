@@ -257,8 +257,8 @@ TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
              {"SELECT id AS c FROM ranged WHERE s >= o.s", "append"},
              {"SELECT p.id + o.a AS c FROM heap1 p JOIN heap2 q ON p.a = q.a AND p.id + q.s > o.s", "hash"},
              {"SELECT sum(a + o.s) AS c FROM heap1 GROUP BY s HAVING count(*) > o.id", "agg"},
-             {"SELECT id AS c FROM heap1 ORDER BY a * o.s, id LIMIT o.id", "sort("},
-             {"SELECT a AS c FROM heap1 WHERE id > o.id UNION SELECT s + o.s FROM heap1", "unique"}})
+             {"SELECT id AS c FROM heap1 ORDER BY a % (o.id + 2), id LIMIT o.id", "sort("},
+             {"SELECT a AS c FROM heap1 WHERE id > o.id UNION SELECT s + o.id FROM heap1", "unique"}})
       cases.push_back({lateral(query), settings, kind});
   cases.push_back({lateral("SELECT t AS c FROM keyed1 WHERE id = o.a LIMIT 9"), no_sql, "motion(limit(index))"});
   cases.push_back({lateral("SELECT q.t AS c FROM heap1 p JOIN keyed1 q ON q.id = p.a + o.s LIMIT 99"),

@@ -10,15 +10,16 @@ class RandomQuery {
   Trial trial() {
     Trial trial;
     Types types = some_types();
-    trial.sql = chance(15) ? set_operation(types, 2) : select(types, {}, 2);
+    trial.sql = chance(15) ? set_operation(types, {}, 2) : select(types, {}, 2);
     if (chance(45)) trial.sql += order(types.size(), &trial.ordered_by);
     trial.settings = settings();
     return trial;
   }
 
  private:
-  /// Values of one of these can be compared with each other.
-  enum Type { Integer, Float, Numeric, Text, Char, Moment };
+  /// Values of one of these can be compared with each other. The last is never delivered: which of its equal
+  /// spellings stands for a group is anybody's choice.
+  enum Type { Integer, Float, Numeric, Text, Char, Moment, Time, Truth, Collated };
   using Types = std::vector<Type>;
   struct Term {
     std::string sql;
@@ -29,7 +30,11 @@ class RandomQuery {
   size_t below(size_t bound) { return random_() % bound; }
   bool chance(size_t percent) { return below(100) < percent; }
   std::string one_of(const std::vector<std::string>& choices) { return choices[below(choices.size())]; }
-  Type some_type() { return chance(55) ? Integer : Type(below(Moment + 1)); }
+  Type some_type(Type last = Truth) { return chance(55) ? Integer : Type(below(last + 1)); }
+  Type compared_type() {
+    Type type = some_type(Collated);
+    return type == Truth ? Collated : type;  // the engine compares no truth values
+  }
   Types some_types() {
     Types types(1 + below(3));
     for (Type& type : types) type = some_type();
@@ -55,7 +60,11 @@ class RandomQuery {
         {"0.0", "1.5", "10000.00"},
         {"''::text", "'a'::text", "'b'::text", "'the same fifteen bytes, 1'::text", "$3"},
         {"'a'::bpchar(3)", "'ab '::bpchar(3)"},
-        {"date '2000-01-01'", "timestamp '2000-01-01 12:00:00'", "$6"}};
+        {"date '2000-01-01'", "timestamp '2000-01-01 12:00:00'", "$6"},
+        {"time '12:00:00'", "time '00:00:01'"},
+        {"'t'::bool", "($1 = 5)"},
+        {"'A'::text", "'ss'::text", "$3"}};
+    if (type == Integer && chance(4)) return "(SELECT count(*) FROM " + one_of({"own", "nothing", "common"}) + ")";
     return one_of(choices[type]);
   }
 
@@ -63,15 +72,20 @@ class RandomQuery {
     std::vector<std::string> fitting;
     for (const Term& term : scope)
       if (term.type == type) fitting.push_back(term.sql);
-    if (!fitting.empty()) return one_of(fitting);
-    return type == Char ? "'abc'::bpchar(3)" : constant(type);
+    return fitting.empty() ? constant(type) : one_of(fitting);
   }
 
   std::string value(Type type, const Terms& scope) {
-    if (chance(75) || type == Char) return column(type, scope);
+    if (chance(75)) return column(type, scope);
     if (chance(15)) return constant(type);
     if (chance(35)) return text({"coalesce(", column(type, scope), ", ", constant(type), ")"});
     if (type == Integer && chance(10)) return "length(" + column(Text, scope) + ")";  // the engine hasn't that
+    if (type <= Numeric && chance(15))
+      return text({"(", column(Integer, scope), " % 5)::",
+                   type == Integer ? "int2"
+                   : type == Float ? "float4"
+                                   : "numeric"});
+    if (type == Truth) return "(" + condition(scope, 0) + ")";
     if (type == Integer)
       return text({"(", column(type, scope), one_of({" + 1", " - $1", " / 2", " % 3", " * 2"}), ")"});
     if (type == Float || type == Numeric)
@@ -85,18 +99,19 @@ class RandomQuery {
   }
 
   std::string condition(const Terms& scope, int depth) {
-    Type type = some_type();
+    Type type = compared_type();
     if (chance(12)) return text({"(", condition(scope, 0), " OR ", condition(scope, 0), ")"});
     if (chance(3)) return "NOT (" + condition(scope, 0) + ")";
     if (chance(4)) return text({value(type, scope), one_of({" IS NULL", " IS NOT NULL"})});
-    if (chance(2)) return one_of({"$1 = 2", "$1 = 5"});
+    if (chance(5)) return one_of({"$1 = 2", "$1 = 5"});
+    if (chance(3)) return column(Truth, scope);
     if (depth > 0 && chance(25)) return subselect_condition(scope, depth - 1);
     std::string left = value(type, scope);
     return comparison(left, chance(70) ? constant(type) : value(type, scope));
   }
 
   std::string link(const Terms& left, const Terms& right) {
-    Type type = chance(75) ? Integer : some_type();
+    Type type = chance(75) ? Integer : compared_type();
     std::string key = chance(85) ? column(type, right) : value(type, right);
     return comparison(key, chance(85) ? column(type, left) : value(type, left), 85);
   }
@@ -109,7 +124,8 @@ class RandomQuery {
           "(SELECT count(*)" + from + " WHERE " + (chance(50) ? link(outer, inner) : condition(inner, 0)) + ")";
       return comparison(column(Integer, outer), counted);
     }
-    if (chance(30)) return text({column(Integer, outer), " IN (", select({Integer}, {}, depth), ")"});
+    if (chance(30))
+      return text({column(Integer, outer), " IN (", select({Integer}, chance(30) ? outer : Terms(), depth), ")"});
     std::string exists = text({one_of({"", "NOT "}), "EXISTS (SELECT 1", from, " WHERE ", link(outer, inner)});
     return exists + (chance(40) ? " AND " + condition(both(outer, inner), 0) : "") + ")";
   }
@@ -121,6 +137,7 @@ class RandomQuery {
       return "count" + distinct + value(chance(90) ? Integer : some_type(), scope) + ")";
     if (type == Integer) return "sum" + distinct + column(Integer, scope) + " % 100)::int8";
     if (type == Float && chance(90)) return "sum" + distinct + value(Float, scope) + ")";
+    if (type == Truth && chance(90)) return "(" + aggregate(Integer, scope) + " > 2)";
     if (type == Numeric && chance(90)) return "sum" + distinct + value(Numeric, scope) + ")";
     return "min(" + column(type, scope) + ")";  // the engine hasn't that
   }
@@ -129,9 +146,9 @@ class RandomQuery {
 
   /// Adds its columns to the scope.
   std::string table(Terms& scope) {
-    static const Terms columns = {{"id", Integer}, {"a", Integer}, {"a", Integer}, {"b", Integer},
-                                  {"s", Integer},  {"f", Float},   {"r", Float},   {"m", Numeric},
-                                  {"t", Text},     {"c", Char},    {"d", Moment},  {"ts", Moment}};
+    static const Terms columns = {{"id", Integer}, {"a", Integer}, {"a", Integer}, {"b", Integer}, {"s", Integer},
+                                  {"f", Float},    {"r", Float},   {"m", Numeric}, {"t", Text},    {"c", Char},
+                                  {"d", Moment},   {"ts", Moment}, {"tm", Time},   {"k", Truth},   {"ci", Collated}};
     std::string alias = "x" + std::to_string(aliases_++);
     for (const Term& column : columns) scope.push_back({alias + "." + column.sql, column.type});
     // Most joins should find both sides on one shard.
@@ -145,8 +162,8 @@ class RandomQuery {
     Types types = some_types();
     types[0] = Integer;
     bool lateral = !before.empty() && chance(40);
-    std::string query =
-        chance(25) ? set_operation(types, depth - 1) : select(types, lateral ? before : Terms(), depth - 1);
+    Terms outer = lateral ? before : Terms();
+    std::string query = chance(25) ? set_operation(types, outer, depth - 1) : select(types, outer, depth - 1);
     if (chance(25)) query += order(types.size(), nullptr);
     std::string alias = "x" + std::to_string(aliases_++);
     for (size_t i = 0; i < types.size(); i++) scope.push_back({alias + ".c" + std::to_string(i + 1), types[i]});
@@ -154,15 +171,17 @@ class RandomQuery {
   }
 
   std::string from_where(Terms& scope, const Terms& outer, int depth) {
-    std::string sql = " FROM " + source(scope, {}, depth);
+    std::string sql = " FROM " + source(scope, outer, depth);
     for (int joins = 0; joins < depth + 1 && chance(depth == 2 ? 50 : 25); joins++) {
       Terms added;
-      sql += text({chance(65) ? " JOIN " : " LEFT JOIN ", source(added, scope, depth), " ON ", link(scope, added)});
+      sql += text({chance(65) ? " JOIN " : " LEFT JOIN ", source(added, both(scope, outer), depth), " ON ",
+                   link(scope, added)});
       scope = both(scope, added);
       if (chance(30)) sql += " AND " + condition(chance(50) ? added : scope, 0);
     }
     std::string word = " WHERE ";
     if (!outer.empty()) sql += std::exchange(word, " AND ") + link(outer, scope);
+    if (!outer.empty() && chance(15)) sql += " AND " + condition(outer, 0);  // the same for all rows of one run
     while (chance(40)) sql += std::exchange(word, " AND ") + condition(scope, depth);
     return sql;
   }
@@ -191,10 +210,10 @@ class RandomQuery {
     return "SELECT " + list + rest;
   }
 
-  std::string set_operation(const Types& types, int depth) {
+  std::string set_operation(const Types& types, const Terms& outer, int depth) {
     auto side = [&] {
-      if (depth > 0 && chance(25)) return "(" + set_operation(types, depth - 1) + ")";
-      std::string query = select(types, {}, std::min(depth, 1));
+      if (depth > 0 && chance(25)) return "(" + set_operation(types, outer, depth - 1) + ")";
+      std::string query = select(types, outer, std::min(depth, 1));
       return chance(10) ? "(" + query + order(types.size(), nullptr) + ")" : query;
     };
     return text({side(), one_of({" UNION ", " UNION ALL "}), side()});

@@ -39,7 +39,10 @@ inline host::TableDefinition small_table(const std::string& name, unsigned shard
                                           {"t", "varchar(30)", "", 5000},
                                           {"c", "bpchar(3)"},
                                           {"d", "date"},
-                                          {"ts", "timestamp"}},
+                                          {"ts", "timestamp"},
+                                          {"tm", "time"},
+                                          {"k", "bool"},
+                                          {"ci", "varchar(30)", "utf8mb4_unicode_ci"}},
                               .shard = shard};
   // Floats are quarters, so that their sums are the same in any order.
   const std::vector<std::vector<const char*>> values = {
@@ -52,7 +55,10 @@ inline host::TableDefinition small_table(const std::string& name, unsigned shard
       {"", "a", "a ", "A", "b", "é", "the same fifteen bytes, 1", "the same fifteen bytes, 2"},
       {"", "a", "ab", "abc"},
       {"1000-01-01", "1999-12-31", "2000-01-01", "2000-01-02", "9999-12-31"},
-      {"1999-12-31 23:59:59.999999", "2000-01-01 00:00:00", "2000-01-01 12:00:00", "2000-01-02 00:00:00"}};
+      {"1999-12-31 23:59:59.999999", "2000-01-01 00:00:00", "2000-01-01 12:00:00", "2000-01-02 00:00:00"},
+      {"00:00:00", "12:00:00", "23:59:59.999999"},
+      {"0", "1"},
+      {"", "a", "A", "a ", "ä", "b", "ß", "ss"}};
   std::seed_seq seed(name.begin(), name.end());
   std::mt19937 random(seed);
   for (size_t id = 0; id < rows; id++) {
@@ -73,7 +79,7 @@ inline void create_small_tables(Cluster& cluster) {
   auto keyed = [&](host::TableDefinition table) {
     table.primary_key = {"id"};
     table.indexes = {{"by_b_a", {"b", "a"}}, {.name = "hash_of_s", .columns = {"s"}, .hash = true}};
-    return indexed(table, {"a", "f", "r", "m", "t", "c", "d", "ts"});
+    return indexed(table, {"a", "f", "r", "m", "t", "c", "d", "ts", "tm", "ci"});
   };
   auto by_s = [](const std::string& name) {
     return Partitioning{Partitioning::List,
