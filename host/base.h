@@ -2,6 +2,7 @@
 // What everything in the server stands on: values, memory, text buffers, errors, settings and resource owners.
 
 #include <csetjmp>
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -35,7 +36,6 @@ struct NameData {
 using Name = NameData*;
 
 #define OidIsValid(id) ((id) != InvalidOid)
-#define MAXALIGN(size) ((static_cast<Size>(size) + 7) / 8 * 8)
 #define NameStr(name) ((name).data)
 
 inline Datum PointerGetDatum(const void* value) { return reinterpret_cast<Datum>(value); }
@@ -48,8 +48,6 @@ inline Datum Int16GetDatum(int16 value) { return static_cast<Datum>(static_cast<
 inline int16 DatumGetInt16(Datum value) { return static_cast<int16>(value); }
 inline Datum Int32GetDatum(int32 value) { return static_cast<Datum>(static_cast<int64>(value)); }
 inline int32 DatumGetInt32(Datum value) { return static_cast<int32>(value); }
-inline Datum UInt32GetDatum(uint32 value) { return value; }
-inline uint32 DatumGetUInt32(Datum value) { return static_cast<uint32>(value); }
 inline Datum Int64GetDatum(int64 value) { return static_cast<Datum>(value); }
 inline int64 DatumGetInt64(Datum value) { return static_cast<int64>(value); }
 inline Datum ObjectIdGetDatum(Oid value) { return value; }
@@ -113,24 +111,22 @@ void* palloc(Size size);
 void* palloc0(Size size);
 void* repalloc(void* pointer, Size size);
 void pfree(void* pointer);
-void* MemoryContextAlloc(MemoryContext context, Size size);
 void* MemoryContextAllocZero(MemoryContext context, Size size);
 char* MemoryContextStrdup(MemoryContext context, const char* text);
 char* pstrdup(const char* text);
 char* pnstrdup(const char* text, Size length);
+char* pvsprintf(const char* format, va_list arguments);
 char* psprintf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 /// A text that grows. It lives in the context that was current when it was started.
 struct StringInfoData {
   char* data;  // ends with a NUL
   int len, maxlen;
-  int cursor;
 };
 using StringInfo = StringInfoData*;
 
 StringInfo makeStringInfo();
 void initStringInfo(StringInfo text);
-void resetStringInfo(StringInfo text);
 void appendStringInfo(StringInfo text, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void appendStringInfoString(StringInfo text, const char* addition);
 void appendStringInfoChar(StringInfo text, char addition);
@@ -139,19 +135,17 @@ void appendBinaryStringInfo(StringInfo text, const char* addition, int length);
 
 // ---- errors ----
 
-enum { DEBUG5 = 10, DEBUG4, DEBUG3, DEBUG2, DEBUG1, LOG, COMMERROR, INFO, NOTICE, WARNING, ERROR, FATAL, PANIC };
+enum { DEBUG1 = 14, NOTICE = 18, WARNING, ERROR };
 
 #define MAKE_SQLSTATE(a, b, c, d, e) \
   (((a) - '0') + (((b) - '0') << 6) + (((c) - '0') << 12) + (((d) - '0') << 18) + (((e) - '0') << 24))
 
 enum {
-  ERRCODE_SUCCESSFUL_COMPLETION = 0,
   ERRCODE_WARNING = MAKE_SQLSTATE('0', '1', '0', '0', '0'),
   ERRCODE_FEATURE_NOT_SUPPORTED = MAKE_SQLSTATE('0', 'A', '0', '0', '0'),
   ERRCODE_CARDINALITY_VIOLATION = MAKE_SQLSTATE('2', '1', '0', '0', '0'),
   ERRCODE_STRING_DATA_RIGHT_TRUNCATION = MAKE_SQLSTATE('2', '2', '0', '0', '1'),
   ERRCODE_NUMERIC_VALUE_OUT_OF_RANGE = MAKE_SQLSTATE('2', '2', '0', '0', '3'),
-  ERRCODE_DATETIME_VALUE_OUT_OF_RANGE = MAKE_SQLSTATE('2', '2', '0', '0', '8'),
   ERRCODE_DIVISION_BY_ZERO = MAKE_SQLSTATE('2', '2', '0', '1', '2'),
   ERRCODE_INVALID_PARAMETER_VALUE = MAKE_SQLSTATE('2', '2', '0', '2', '3'),
   ERRCODE_INVALID_TEXT_REPRESENTATION = MAKE_SQLSTATE('2', '2', 'P', '0', '2'),
@@ -175,32 +169,27 @@ enum {
 struct ErrorData {
   int elevel;
   int sqlerrcode;
-  const char* filename;
-  int lineno;
-  const char* funcname;
-  char *message, *detail, *hint, *context;
+  char *message, *detail, *context;
 };
 
 /// A report of ERROR or above doesn't return: it jumps to `PG_exception_stack`, over every frame in between, and no
 /// destructor runs.
-#define ereport(elevel, fields)                                  \
-  do {                                                           \
-    const int ereport_level = (elevel);                          \
-    if (errstart(ereport_level, __FILE__, __LINE__, __func__)) { \
-      (void)(fields);                                            \
-      errfinish();                                               \
-    }                                                            \
-    if (ereport_level >= ERROR) __builtin_unreachable();         \
+#define ereport(elevel, fields)                          \
+  do {                                                   \
+    const int ereport_level = (elevel);                  \
+    errstart(ereport_level);                             \
+    (void)(fields);                                      \
+    errfinish();                                         \
+    if (ereport_level >= ERROR) __builtin_unreachable(); \
   } while (0)
 #define elog(elevel, ...) ereport(elevel, errmsg_internal(__VA_ARGS__))
 
-bool errstart(int elevel, const char* filename, int lineno, const char* funcname);
+void errstart(int elevel);
 void errfinish();
 int errcode(int sqlerrcode);
 int errmsg(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errmsg_internal(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errdetail(const char* format, ...) __attribute__((format(printf, 1, 2)));
-int errhint(const char* format, ...) __attribute__((format(printf, 1, 2)));
 /// Adds a line to the context.
 int errcontext(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
@@ -225,25 +214,6 @@ ErrorData* CopyErrorData();
 /// Forgets the pending errors: whoever catches one and doesn't raise it again calls this.
 void FlushErrorState();
 
-#define PG_TRY()                                                    \
-  do {                                                              \
-    sigjmp_buf* save_exception_stack = PG_exception_stack;          \
-    ErrorContextCallback* save_context_stack = error_context_stack; \
-    sigjmp_buf local_sigjmp_buf;                                    \
-    if (sigsetjmp(local_sigjmp_buf, 0) == 0) {                      \
-    PG_exception_stack = &local_sigjmp_buf
-#define PG_CATCH()                             \
-  }                                            \
-  else {                                       \
-    PG_exception_stack = save_exception_stack; \
-    error_context_stack = save_context_stack
-#define PG_END_TRY()                         \
-  }                                          \
-  PG_exception_stack = save_exception_stack; \
-  error_context_stack = save_context_stack;  \
-  }                                          \
-  while (0)
-
 /// Checked in every build: some assertions keep a callback from reading a foreign record.
 #define Assert(condition) ((condition) ? (void)0 : ExceptionalCondition("!(" #condition ")", __FILE__, __LINE__))
 [[noreturn]] void ExceptionalCondition(const char* text, const char* filename, int lineno);
@@ -261,7 +231,7 @@ void ProcessInterrupts();
 // ---- settings ----
 
 /// Who may change a setting, and when.
-enum GucContext { PGC_INTERNAL, PGC_POSTMASTER, PGC_SIGHUP, PGC_SU_BACKEND, PGC_BACKEND, PGC_SUSET, PGC_USERSET };
+enum GucContext { PGC_POSTMASTER, PGC_SUSET, PGC_USERSET };
 enum GucSource { PGC_S_DEFAULT, PGC_S_FILE, PGC_S_SESSION };
 
 using GucBoolCheckHook = bool (*)(bool* newval, void** extra, GucSource source);
@@ -307,7 +277,6 @@ using ResourceReleaseCallback = void (*)(ResourceReleasePhase phase, bool isComm
 
 /// The callback runs in every phase for every owner, with `CurrentResourceOwner` naming the one being released.
 void RegisterResourceReleaseCallback(ResourceReleaseCallback callback, void* arg);
-void UnregisterResourceReleaseCallback(ResourceReleaseCallback callback, void* arg);
 ResourceOwner ResourceOwnerCreate(ResourceOwner parent, const char* name);
 void ResourceOwnerRelease(ResourceOwner owner, ResourceReleasePhase phase, bool isCommit, bool isTopLevel);
 void ResourceOwnerDelete(ResourceOwner owner);

@@ -52,13 +52,11 @@ struct FormData_pg_operator {
   Oid oid;
   NameData oprname;
   Oid oprleft, oprright, oprresult;
-  Oid oprcom;     // the operator with its sides exchanged
-  Oid oprnegate;  // the operator that is true where this one is false
+  Oid oprcom;  // the operator with its sides exchanged
 };
 using Form_pg_operator = FormData_pg_operator*;
 
 struct oidvector {
-  int dim1;
   Oid values[2];
 };
 
@@ -139,7 +137,6 @@ struct FormData_pg_class {
   char relkind;
   Oid relam;       // of an index: BTREE_AM_OID or HASH_AM_OID
   Oid relshardid;  // 0: lives in this server
-  float reltuples;
   int32 relpages;
 };
 using Form_pg_class = FormData_pg_class*;
@@ -149,8 +146,7 @@ enum { RELKIND_RELATION = 'r', RELKIND_PARTITIONED_TABLE = 'p', RELKIND_INDEX = 
 enum { INDEX_MAX_KEYS = 32 };
 
 struct FormData_pg_index {
-  Oid indexrelid, indrelid;
-  int16 indnatts, indnkeyatts;
+  int16 indnkeyatts;
   bool indisunique, indisprimary;
   struct {
     AttrNumber values[INDEX_MAX_KEYS];
@@ -167,7 +163,6 @@ struct RelationData {
   Form_pg_index rd_index;
   Oid* rd_opfamily;  // one per column
 };
-#define RelationGetRelid(relation) ((relation)->rd_id)
 #define RelationGetDescr(relation) ((relation)->rd_att)
 #define RelationGetRelationName(relation) (NameStr((relation)->rd_rel->relname))
 #define RelationGetNamespace(relation) ((relation)->rd_rel->relnamespace)
@@ -191,15 +186,12 @@ struct varlena {
   char data[];
 };
 using text = varlena;
-using VarChar = varlena;
-using BpChar = varlena;
 using Numeric = struct NumericData*;
 enum { VARHDRSZ = 4 };
 #define VARSIZE(value) (reinterpret_cast<const varlena*>(value)->size)
 #define SET_VARSIZE(value, length) (reinterpret_cast<varlena*>(value)->size = (length))
 #define VARDATA(value) (reinterpret_cast<varlena*>(value)->data)
 #define VARSIZE_ANY_EXHDR(value) (VARSIZE(value) - VARHDRSZ)
-#define VARDATA_ANY(value) VARDATA(value)
 
 text* cstring_to_text(const char* value);
 text* cstring_to_text_with_len(const char* value, int length);
@@ -213,9 +205,7 @@ int pg_mbstrlen_with_len(const char* value, int length);
 int pg_mbcharcliplen(const char* value, int length, int limit);
 
 using DateADT = int32;    // days since 2000-01-01
-using TimeADT = int64;    // microseconds since midnight
 using Timestamp = int64;  // microseconds since 2000-01-01 00:00:00
-using TimestampTz = int64;
 inline constexpr DateADT DATEVAL_NOBEGIN = INT32_MIN, DATEVAL_NOEND = INT32_MAX;
 
 struct Interval {
@@ -241,11 +231,7 @@ struct FmgrInfo {
 };
 
 struct FunctionCallInfoData {
-  Oid fncollation;
-  bool isnull;  // set by the function when the result is null
-  short nargs;
-  Datum arg[FUNC_MAX_ARGS];
-  bool argnull[FUNC_MAX_ARGS];
+  Datum arg[2];
 };
 using FunctionCallInfo = FunctionCallInfoData*;
 #define PG_FUNCTION_ARGS FunctionCallInfo fcinfo

@@ -99,7 +99,6 @@ struct CustomScan {
   List* custom_exprs;
   List* custom_private;
   List* custom_scan_tlist;
-  Bitmapset* custom_relids;
   const CustomScanMethods* methods;
 };
 
@@ -127,7 +126,7 @@ TupleTableSlot* ExecStoreVirtualTuple(TupleTableSlot* slot);
 struct ExprContext {
   NodeTag type;
   TupleTableSlot *ecxt_scantuple, *ecxt_innertuple, *ecxt_outertuple;
-  MemoryContext ecxt_per_query_memory, ecxt_per_tuple_memory;
+  MemoryContext ecxt_per_tuple_memory;
   EState* ecxt_estate;
   List* ecxt_group;  // the slots that an aggregate reads
 };
@@ -143,24 +142,21 @@ struct ParamExecData {
 struct ParamExternData {
   Datum value;
   bool isnull;
-  uint16 pflags;
   Oid ptype;
 };
 
 using ParamListInfo = struct ParamListInfoData*;
 struct ParamListInfoData {
   ParamExternData* (*paramFetch)(ParamListInfo params, int paramid, bool speculative, ParamExternData* workspace);
-  void* paramFetchArg;
   int numParams;
   ParamExternData params[];
 };
 
-enum ScanDirection { BackwardScanDirection = -1, NoMovementScanDirection, ForwardScanDirection };
+enum ScanDirection { BackwardScanDirection = -1, ForwardScanDirection = 1 };
 enum { EXEC_FLAG_EXPLAIN_ONLY = 0x0001 };
 
 struct EState {
   NodeTag type;
-  ScanDirection es_direction;
   List* es_range_table;
   PlannedStmt* es_plannedstmt;
   MemoryContext es_query_cxt;
@@ -222,8 +218,6 @@ struct PlanState {
   ExprContext* ps_ExprContext;
   ProjectionInfo* ps_ProjInfo;  // null when the scanned row is the result
 };
-#define outerPlanState(node) (reinterpret_cast<PlanState*>(node)->lefttree)
-#define innerPlanState(node) (reinterpret_cast<PlanState*>(node)->righttree)
 
 struct SubPlanState {
   NodeTag type;
@@ -310,15 +304,7 @@ struct CustomExecMethods {
   TupleTableSlot* (*ExecCustomScan)(CustomScanState* node);
   void (*EndCustomScan)(CustomScanState* node);
   void (*ReScanCustomScan)(CustomScanState* node);
-  // The rest may be left out.
-  void (*MarkPosCustomScan)(CustomScanState* node) = nullptr;
-  void (*RestrPosCustomScan)(CustomScanState* node) = nullptr;
-  Size (*EstimateDSMCustomScan)(CustomScanState* node, void* context) = nullptr;
-  void (*InitializeDSMCustomScan)(CustomScanState* node, void* context, void* coordinate) = nullptr;
-  void (*ReInitializeDSMCustomScan)(CustomScanState* node, void* context, void* coordinate) = nullptr;
-  void (*InitializeWorkerCustomScan)(CustomScanState* node, void* toc, void* coordinate) = nullptr;
-  void (*ShutdownCustomScan)(CustomScanState* node) = nullptr;
-  void (*ExplainCustomScan)(CustomScanState* node, List* ancestors, ExplainState* es) = nullptr;
+  void (*ExplainCustomScan)(CustomScanState* node, List* ancestors, ExplainState* es) = nullptr;  // may be left out
 };
 
 /// An extension's own state record starts with this one.
@@ -326,7 +312,6 @@ struct CustomScanState {
   ScanState ss;
   uint32 flags;
   List* custom_ps;  // states of the plans below, kept by the extension
-  Size pscan_len;
   const CustomExecMethods* methods;
 };
 
@@ -363,7 +348,7 @@ enum ExplainFormat { EXPLAIN_FORMAT_TEXT, EXPLAIN_FORMAT_YAML };
 
 struct ExplainState {
   StringInfo str;
-  bool verbose, analyze, costs, timing;
+  bool analyze;
   ExplainFormat format;
   int indent;
   List* rtable;

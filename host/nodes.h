@@ -13,7 +13,6 @@ enum NodeTag {
   T_IntList,
   T_OidList,
   T_Integer,
-  T_Float,
   T_String,
   // expressions
   T_Var,
@@ -140,11 +139,6 @@ inline int list_length(const List* list) { return list ? list->length : 0; }
 #define linitial_oid(list) lfirst_oid(list_head(list))
 #define linitial_node(Type, list) lfirst_node(Type, list_head(list))
 #define lsecond(list) lfirst(lnext(list_head(list)))
-#define lsecond_int(list) lfirst_int(lnext(list_head(list)))
-#define lthird(list) lfirst(lnext(lnext(list_head(list))))
-#define lthird_int(list) list_nth_int(list, 2)
-#define lfourth(list) list_nth(list, 3)
-#define lfourth_int(list) list_nth_int(list, 3)
 #define list_nth_node(Type, list, n) (static_cast<Type*>(list_nth(list, n)))
 #define llast(list) lfirst(list_tail(list))
 
@@ -164,8 +158,6 @@ List* lcons_int(int datum, List* list);
 #define list_make4(a, b, c, d) lcons((a), list_make3(b, c, d))
 #define list_make1_int(a) lcons_int((a), NIL)
 #define list_make2_int(a, b) lcons_int((a), list_make1_int(b))
-#define list_make3_int(a, b, c) lcons_int((a), list_make2_int(b, c))
-#define list_make4_int(a, b, c, d) lcons_int((a), list_make3_int(b, c, d))
 #define list_make1_oid(a) lappend_oid(NIL, (a))
 
 /// Appends the second list's cells to the first; the second must not be used afterwards.
@@ -176,12 +168,7 @@ int list_nth_int(const List* list, int n);
 Oid list_nth_oid(const List* list, int n);
 bool list_member(const List* list, const void* datum);  // by `equal`
 bool list_member_ptr(const List* list, const void* datum);
-bool list_member_int(const List* list, int datum);
-bool list_member_oid(const List* list, Oid datum);
-List* list_delete(List* list, void* datum);  // by `equal`
 List* list_delete_ptr(List* list, void* datum);
-List* list_delete_int(List* list, int datum);
-List* list_delete_first(List* list);
 /// `previous` is the cell before, or null for the first one.
 List* list_delete_cell(List* list, ListCell* cell, ListCell* previous);
 List* list_difference(const List* list1, const List* list2);  // by `equal`
@@ -194,13 +181,12 @@ struct Value {
   NodeTag type;
   union {
     int ival;
-    char* str;  // of a String and a Float
+    char* str;
   } val;
 };
 #define intVal(value) (reinterpret_cast<const Value*>(value)->val.ival)
 #define strVal(value) (reinterpret_cast<const Value*>(value)->val.str)
 Value* makeInteger(int value);
-Value* makeFloat(char* value);
 Value* makeString(char* value);
 
 // ---- sets ----
@@ -232,7 +218,6 @@ int bms_num_members(const Bitmapset* a);
 Bitmapset* bms_add_member(Bitmapset* a, int x);                // recycles a
 Bitmapset* bms_del_member(Bitmapset* a, int x);                // recycles a
 Bitmapset* bms_add_members(Bitmapset* a, const Bitmapset* b);  // recycles a
-Bitmapset* bms_int_members(Bitmapset* a, const Bitmapset* b);  // recycles a
 Bitmapset* bms_del_members(Bitmapset* a, const Bitmapset* b);  // recycles a
 /// The next member above `previous` (start with -1), or -2 when there is none.
 int bms_next_member(const Bitmapset* a, int previous);
@@ -293,17 +278,12 @@ struct Aggref {
   Oid aggtype;
   Oid aggcollid;
   Oid inputcollid;
-  Oid aggtranstype;
   List* aggargtypes;  // type ids
-  List* aggdirectargs;
-  List* args;  // target entries
+  List* args;         // target entries
   List* aggorder;
   List* aggdistinct;
   Expr* aggfilter;
   bool aggstar;
-  bool aggvariadic;
-  char aggkind;
-  Index agglevelsup;
   AggSplit aggsplit;
   int location;
 };
@@ -312,7 +292,6 @@ struct FuncExpr {
   Expr xpr;
   Oid funcid;
   Oid funcresulttype;
-  bool funcretset;
   Oid funccollid;
   Oid inputcollid;
   List* args;
@@ -322,9 +301,7 @@ struct FuncExpr {
 struct OpExpr {
   Expr xpr;
   Oid opno;
-  Oid opfuncid;
   Oid opresulttype;
-  bool opretset;
   Oid opcollid;
   Oid inputcollid;
   List* args;
@@ -424,7 +401,7 @@ struct NestLoopParam {
 struct SortGroupClause {
   NodeTag type;
   Index tleSortGroupRef;
-  Oid eqop, sortop;
+  Oid sortop;
   bool nulls_first;
   bool hashable;
 };
@@ -462,10 +439,7 @@ Node* makeBoolConst(bool value, bool isnull);
 Var* makeVar(Index varno, AttrNumber varattno, Oid vartype, int32 vartypmod, Oid varcollid, Index varlevelsup);
 Var* makeVarFromTargetEntry(Index varno, TargetEntry* tle);
 TargetEntry* makeTargetEntry(Expr* expr, AttrNumber resno, char* resname, bool resjunk);
-TargetEntry* flatCopyTargetEntry(TargetEntry* source);
 Expr* makeBoolExpr(BoolExprType boolop, List* args, int location);
-/// One clause as itself, several below an AND, none as true.
-Expr* make_ands_explicit(List* clauses);
 
 /// Makes the aggregate one half of a split one. The first half delivers a serialised state.
 void mark_partial_aggref(Aggref* agg, AggSplit aggsplit);
@@ -487,7 +461,6 @@ struct RangeTblEntry {
   char relkind;  // 'r' is a table, 'p' a partitioned one
   char* eref;    // the name it goes by
   Query* subquery;
-  bool lateral;
   bool inh;  // stands for its partitions
   Bitmapset* updatedCols;
 };
@@ -569,7 +542,6 @@ enum {
   PVC_INCLUDE_AGGREGATES = 0x01,
   PVC_RECURSE_AGGREGATES = 0x02,
   PVC_INCLUDE_WINDOWFUNCS = 0x04,
-  PVC_RECURSE_WINDOWFUNCS = 0x08,
   PVC_INCLUDE_PLACEHOLDERS = 0x10,
   PVC_RECURSE_PLACEHOLDERS = 0x20,
 };

@@ -15,8 +15,6 @@ enum UpperRelationKind {
   UPPERREL_SETOP,
   UPPERREL_PARTIAL_GROUP_AGG,
   UPPERREL_GROUP_AGG,
-  UPPERREL_WINDOW,
-  UPPERREL_DISTINCT,
   UPPERREL_ORDERED,
   UPPERREL_FINAL,
   NUMBER_OF_UPPER_RELATIONS
@@ -83,7 +81,6 @@ enum RelOptKind {
   RELOPT_OTHER_UPPER_REL
 };
 #define IS_SIMPLE_REL(rel) ((rel)->reloptkind == RELOPT_BASEREL || (rel)->reloptkind == RELOPT_OTHER_MEMBER_REL)
-#define IS_JOIN_REL(rel) ((rel)->reloptkind == RELOPT_JOINREL || (rel)->reloptkind == RELOPT_OTHER_JOINREL)
 #define IS_OTHER_REL(rel)                                                                       \
   ((rel)->reloptkind == RELOPT_OTHER_MEMBER_REL || (rel)->reloptkind == RELOPT_OTHER_JOINREL || \
    (rel)->reloptkind == RELOPT_OTHER_UPPER_REL)
@@ -371,7 +368,6 @@ int compare_path_costs(Path* path1, Path* path2, CostSelector criterion);
 Path* get_cheapest_path_for_pathkeys(List* paths, List* pathkeys, Relids required_outer, CostSelector cost_criterion,
                                      bool require_parallel_safe);
 bool is_dummy_rel(RelOptInfo* rel);
-#define IS_DUMMY_REL(rel) is_dummy_rel(rel)
 
 SubqueryScanPath* create_subqueryscan_path(PlannerInfo* root, RelOptInfo* rel, Path* subpath, List* pathkeys,
                                            Relids required_outer);
@@ -470,7 +466,7 @@ void estimate_hash_bucket_stats(PlannerInfo* root, Node* hashkey, double nbucket
 
 // ---- costs ----
 
-enum AggStrategy { AGG_PLAIN, AGG_SORTED, AGG_HASHED };
+enum AggStrategy { AGG_PLAIN, AGG_HASHED };
 
 struct AggClauseCosts {
   int numAggs;
@@ -499,7 +495,6 @@ void cost_append(AppendPath* path);
 struct PlaceHolderInfo {
   NodeTag type;
   Index phid;
-  PlaceHolderVar* ph_var;
   Relids ph_eval_at;
 };
 

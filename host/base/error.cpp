@@ -27,12 +27,9 @@ ErrorData& current() {
 }
 
 char* format_message(const char* format, va_list arguments) {
-  va_list again;
-  va_copy(again, arguments);
-  int length = vsnprintf(nullptr, 0, format, again);
-  va_end(again);
-  char* message = static_cast<char*>(MemoryContextAlloc(ErrorContext, length + 1));
-  vsnprintf(message, length + 1, format, arguments);
+  MemoryContext old_context = MemoryContextSwitchTo(ErrorContext);
+  char* message = pvsprintf(format, arguments);
+  MemoryContextSwitchTo(old_context);
   return message;
 }
 
@@ -46,15 +43,13 @@ void print(const ErrorData& report) {
 
 }  // namespace
 
-bool errstart(int elevel, const char* filename, int lineno, const char* funcname) {
-  if (elevel < DEBUG1) return false;
+void errstart(int elevel) {
   if (++depth >= stack_size) {
     fputs("PANIC: too many errors while reporting an error\n", stderr);
     abort();
   }
   int code = elevel >= ERROR ? ERRCODE_INTERNAL_ERROR : elevel == WARNING ? ERRCODE_WARNING : 0;
-  reports[depth] = {elevel, code, filename, lineno, funcname, nullptr, nullptr, nullptr, nullptr};
-  return true;
+  reports[depth] = {elevel, code, nullptr, nullptr, nullptr};
 }
 
 void errfinish() {
@@ -89,7 +84,6 @@ int errcode(int sqlerrcode) {
 DEFINE_REPORT_TEXT(errmsg, message)
 DEFINE_REPORT_TEXT(errmsg_internal, message)
 DEFINE_REPORT_TEXT(errdetail, detail)
-DEFINE_REPORT_TEXT(errhint, hint)
 
 int errcontext(const char* format, ...) {
   va_list arguments;
@@ -119,7 +113,7 @@ ErrorData* CopyErrorData() {
   Assert(CurrentMemoryContext != ErrorContext);
   ErrorData* copy = static_cast<ErrorData*>(palloc(sizeof(ErrorData)));
   *copy = report;
-  for (char** field : {&copy->message, &copy->detail, &copy->hint, &copy->context})
+  for (char** field : {&copy->message, &copy->detail, &copy->context})
     if (*field) *field = pstrdup(*field);
   return copy;
 }
@@ -130,10 +124,7 @@ void FlushErrorState() {
 }
 
 void ExceptionalCondition(const char* text, const char* filename, int lineno) {
-  errstart(ERROR, filename, lineno, nullptr);
-  errmsg_internal("%s", text);
-  errfinish();
-  __builtin_unreachable();
+  ereport(ERROR, (errmsg_internal("%s", text), errcontext("%s:%d", filename, lineno)));
 }
 
 void ProcessInterrupts() {

@@ -151,8 +151,6 @@ Size MemoryContextMemAllocated(MemoryContext context) {
   return total;
 }
 
-void* MemoryContextAlloc(MemoryContext context, Size size) { return allocate(context, size); }
-
 void* MemoryContextAllocZero(MemoryContext context, Size size) { return memset(allocate(context, size), 0, size); }
 
 void* palloc(Size size) { return allocate(CurrentMemoryContext, size); }

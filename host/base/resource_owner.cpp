@@ -1,6 +1,6 @@
 // Resource owners.
 
-#include "host/nodes.h"
+#include "host/nodes/traversal.hpp"
 
 struct ResourceOwnerData {
   const char* name;
@@ -27,16 +27,6 @@ void RegisterResourceReleaseCallback(ResourceReleaseCallback callback, void* arg
   MemoryContextSwitchTo(old_context);
 }
 
-void UnregisterResourceReleaseCallback(ResourceReleaseCallback callback, void* arg) {
-  ListCell* cell;
-  foreach (cell, callbacks) {
-    const Registered* entry = static_cast<Registered*>(lfirst(cell));
-    if (entry->callback != callback || entry->arg != arg) continue;
-    callbacks = list_delete_ptr(callbacks, lfirst(cell));
-    return;
-  }
-}
-
 ResourceOwner ResourceOwnerCreate(ResourceOwner parent, const char* name) {
   auto owner = static_cast<ResourceOwner>(MemoryContextAllocZero(TopMemoryContext, sizeof(ResourceOwnerData)));
   owner->name = name;
@@ -53,11 +43,7 @@ void ResourceOwnerRelease(ResourceOwner owner, ResourceReleasePhase phase, bool 
     ResourceOwnerRelease(child, phase, isCommit, isTopLevel);
   ResourceOwner saved = CurrentResourceOwner;
   CurrentResourceOwner = owner;
-  for (ListCell *cell = list_head(callbacks), *next; cell; cell = next) {
-    next = lnext(cell);  // a callback may unregister itself
-    const Registered* entry = static_cast<Registered*>(lfirst(cell));
-    entry->callback(phase, isCommit, isTopLevel, entry->arg);
-  }
+  for (Registered* entry : host::each<Registered>(callbacks)) entry->callback(phase, isCommit, isTopLevel, entry->arg);
   CurrentResourceOwner = saved;
 }
 

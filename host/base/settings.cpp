@@ -3,7 +3,7 @@
 #include <cfloat>
 #include <cstdlib>
 
-#include "host/nodes.h"
+#include "host/nodes/traversal.hpp"
 
 int work_mem;
 bool enable_seqscan, enable_partitionwise_join;
@@ -36,10 +36,8 @@ List* configured;  // Configured
 
 template <typename Entry>
 Entry* find(const List* list, const char* name) {
-  ListCell* cell;
-  foreach (cell, list) {
-    if (!strcmp(static_cast<Entry*>(lfirst(cell))->name, name)) return static_cast<Entry*>(lfirst(cell));
-  }
+  for (Entry* entry : host::each<Entry>(list))
+    if (!strcmp(entry->name, name)) return entry;
   return nullptr;
 }
 
@@ -207,7 +205,7 @@ void configure_setting(const char* name, const char* value) {
 
 void set_setting(const char* name, const char* value, bool superuser) {
   const Setting& setting = existing(name);
-  if (setting.context < PGC_SUSET)
+  if (setting.context == PGC_POSTMASTER)
     ereport(ERROR, (errcode(ERRCODE_CANT_CHANGE_RUNTIME_PARAM),
                     errmsg("parameter \"%s\" cannot be changed without restarting the server", name)));
   if (setting.context == PGC_SUSET && !superuser)

@@ -14,23 +14,22 @@ void reserve(StringInfo text, int addition) {
   text->data = static_cast<char*>(repalloc(text->data, text->maxlen));
 }
 
-char* print(Size* length, const char* format, va_list arguments) {
+}  // namespace
+
+char* pvsprintf(const char* format, va_list arguments) {
   va_list again;
   va_copy(again, arguments);
-  *length = vsnprintf(nullptr, 0, format, again);
+  Size size = vsnprintf(nullptr, 0, format, again) + 1;
   va_end(again);
-  char* result = static_cast<char*>(palloc(*length + 1));
-  vsnprintf(result, *length + 1, format, arguments);
+  char* result = static_cast<char*>(palloc(size));
+  vsnprintf(result, size, format, arguments);
   return result;
 }
-
-}  // namespace
 
 char* psprintf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  Size length;
-  char* result = print(&length, format, arguments);
+  char* result = pvsprintf(format, arguments);
   va_end(arguments);
   return result;
 }
@@ -44,21 +43,16 @@ StringInfo makeStringInfo() {
 void initStringInfo(StringInfo text) {
   text->maxlen = 1024;
   text->data = static_cast<char*>(palloc(text->maxlen));
-  resetStringInfo(text);
-}
-
-void resetStringInfo(StringInfo text) {
-  text->len = text->cursor = 0;
+  text->len = 0;
   text->data[0] = '\0';
 }
 
 void appendStringInfo(StringInfo text, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  Size length;
-  char* addition = print(&length, format, arguments);
+  char* addition = pvsprintf(format, arguments);
   va_end(arguments);
-  appendBinaryStringInfo(text, addition, static_cast<int>(length));
+  appendStringInfoString(text, addition);
   pfree(addition);
 }
 

@@ -64,9 +64,7 @@ Form_pg_index add_index(Table* table, std::string_view name, const std::vector<s
     index->rd_opfamily[position] = operator_family(method, column->atttypid);
   }
   add_relation(index);
-  form->indnatts = form->indnkeyatts = static_cast<int16>(columns.size());
-  form->indexrelid = index->rd_id;
-  form->indrelid = table->rd_id;
+  form->indnkeyatts = static_cast<int16>(columns.size());
   table->indexes = lappend(table->indexes, index);
   return form;
 }
@@ -116,7 +114,6 @@ void define_table(const TableDefinition& definition) {
 
 void believe_rows(Table* table, double rows) {
   table->rows = rows;
-  table->rd_rel->reltuples = static_cast<float>(rows);
   table->rd_rel->relpages = static_cast<int32>(std::ceil(rows * assumed_row_bytes / BLCKSZ));
   if (!table->partitions) return;
   List* parts = table->partitions->tables;

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "host/nodes/traversal.hpp"
+
 namespace {
 
 constexpr int32 no_typmod = -1;
@@ -51,9 +53,8 @@ struct Names {
 
   Oid id(const char* name) {
     Oid id = first;
-    ListCell* cell;
-    foreach (cell, list) {
-      if (!strcmp(static_cast<char*>(lfirst(cell)), name)) return id;
+    for (void* known : host::each<void>(list)) {
+      if (!strcmp(static_cast<char*>(known), name)) return id;
       id++;
     }
     MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);

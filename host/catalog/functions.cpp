@@ -8,34 +8,14 @@
 #include "host/catalog/entries.hpp"
 #include "host/types/values.hpp"
 
-namespace {
-
-Datum call(PGFunction function, FunctionCallInfo info) {
-  info->isnull = false;
-  Datum result = function(info);
-  if (info->isnull) elog(ERROR, "function %p returned NULL", reinterpret_cast<void*>(function));
-  return result;
-}
-
-}  // namespace
-
 Datum DirectFunctionCall1Coll(PGFunction function, Oid collation, Datum arg1) {
-  FunctionCallInfoData info;
-  info.fncollation = collation;
-  info.nargs = 1;
-  info.arg[0] = arg1;
-  info.argnull[0] = false;
-  return call(function, &info);
+  return DirectFunctionCall2Coll(function, collation, arg1, 0);
 }
 
-Datum DirectFunctionCall2Coll(PGFunction function, Oid collation, Datum arg1, Datum arg2) {
-  FunctionCallInfoData info;
-  info.fncollation = collation;
-  info.nargs = 2;
-  info.arg[0] = arg1;
-  info.arg[1] = arg2;
-  info.argnull[0] = info.argnull[1] = false;
-  return call(function, &info);
+/// None of the functions that can be called so minds a collation.
+Datum DirectFunctionCall2Coll(PGFunction function, Oid, Datum arg1, Datum arg2) {
+  FunctionCallInfoData info = {{arg1, arg2}};
+  return function(&info);
 }
 
 namespace host {
@@ -137,7 +117,7 @@ std::vector<FunctionRow> build() {
     FunctionRow row{};
     row.oid = first_id + static_cast<Oid>(rows.size());
     strcpy(NameStr(row.proname), name.c_str());
-    row.proargtypes.dim1 = row.pronargs = static_cast<int16>(arguments.size());
+    row.pronargs = static_cast<int16>(arguments.size());
     std::ranges::copy(arguments, row.proargtypes.values);
     row.prorettype = result;
     return rows.emplace_back(row);

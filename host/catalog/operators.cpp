@@ -134,14 +134,12 @@ const Group groups[] = {
     {{"||"}, {BYTEAOID}, {BYTEAOID}, BYTEAOID, concatenate},
 };
 
-const char* counterpart(std::string_view name, bool negated) {
-  struct {
-    const char *name, *commuted, *negated;
-  } pairs[] = {{"<", ">", ">="}, {"<=", ">=", ">"}, {"=", "=", "<>"},    {">=", "<=", "<"},
-               {">", "<", "<="}, {"<>", "<>", "="}, {"+", "+", nullptr}, {"*", "*", nullptr}};
-  for (const auto& pair : pairs)
-    if (name == pair.name) return negated ? pair.negated : pair.commuted;
-  return nullptr;
+/// The operator that gives the same with its sides exchanged; empty where there is none.
+std::string_view commuted(std::string_view name) {
+  constexpr std::string_view pairs[][2] = {{"<", ">"}, {"<=", ">="}, {"=", "="}, {"<>", "<>"}, {"+", "+"}, {"*", "*"}};
+  for (auto [one, other] : pairs)
+    if (name == one || name == other) return name == one ? other : one;
+  return "";
 }
 
 using Rows = std::vector<OperatorRow>;
@@ -169,13 +167,9 @@ Rows build() {
           row.evaluate = group.evaluate;
           rows.push_back(row);
         }
-  for (OperatorRow& row : rows) {
-    const char *commuted = counterpart(NameStr(row.oprname), false), *negated = counterpart(NameStr(row.oprname), true);
-    const OperatorRow* commutator = commuted ? find(rows, commuted, row.oprright, row.oprleft) : nullptr;
-    const OperatorRow* negator = negated ? find(rows, negated, row.oprleft, row.oprright) : nullptr;
-    row.oprcom = commutator ? commutator->oid : InvalidOid;
-    row.oprnegate = negator ? negator->oid : InvalidOid;
-  }
+  for (OperatorRow& row : rows)
+    if (const OperatorRow* commutator = find(rows, commuted(NameStr(row.oprname)), row.oprright, row.oprleft))
+      row.oprcom = commutator->oid;
   return rows;
 }
 

@@ -7,7 +7,7 @@
 namespace host {
 namespace {
 
-AppendState* append(PlanState* node) { return reinterpret_cast<AppendState*>(node); }
+AppendState* append(PlanState* node) { return as<AppendState>(node); }
 
 PlanState* init(Plan* plan, EState* estate, int eflags) {
   AppendState* state = makeNode(AppendState);

@@ -7,12 +7,12 @@ namespace {
 
 CustomScanState* custom(PlanState* node) {
   Assert(IsA(node, CustomScanState));
-  return reinterpret_cast<CustomScanState*>(node);
+  return as<CustomScanState>(node);
 }
 
 PlanState* init(Plan* plan, EState* estate, int eflags) {
-  CustomScan* scan = reinterpret_cast<CustomScan*>(plan);
-  CustomScanState* state = custom(reinterpret_cast<PlanState*>(scan->methods->CreateCustomScanState(scan)));
+  CustomScan* scan = as<CustomScan>(plan);
+  CustomScanState* state = custom(as<PlanState>(scan->methods->CreateCustomScanState(scan)));
   state->flags = scan->flags;
   init_plan_state(&state->ss.ps, plan, estate);
   open_scan_relation(&state->ss, scan->scan.scanrelid);

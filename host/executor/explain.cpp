@@ -199,8 +199,7 @@ void explain_node(PlanState* node, const char* relationship, ExplainState* es) {
 char* explain_plan(PlanState* top, ExplainFormat format) {
   ExplainState es = {};
   es.str = makeStringInfo();
-  es.analyze = es.timing = top->state->es_instrument;
-  es.costs = true;
+  es.analyze = top->state->es_instrument;
   es.format = format;
   es.rtable = top->state->es_range_table;
   explain_node(top, nullptr, &es);

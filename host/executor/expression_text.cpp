@@ -39,24 +39,24 @@ void append_list(StringInfo out, List* expressions, const char* separator, const
 void append_expression(StringInfo out, const Node* expr, const Names& names) {
   switch (expr->type) {
     case T_Var:
-      return append_var(out, reinterpret_cast<const Var*>(expr), names);
+      return append_var(out, as<Var>(expr), names);
     case T_Const: {
-      const Const* constant = reinterpret_cast<const Const*>(expr);
+      const Const* constant = as<Const>(expr);
       if (constant->constisnull) return appendStringInfoString(out, "NULL");
       bool quoted = !constant->constbyval || constant->consttype == DATEOID;
       const char* value = output_value(constant->consttype, constant->constvalue);
       return appendStringInfo(out, quoted ? "'%s'" : "%s", value);
     }
     case T_Param:
-      return appendStringInfo(out, "$%d", reinterpret_cast<const Param*>(expr)->paramid);
+      return appendStringInfo(out, "$%d", as<Param>(expr)->paramid);
     case T_OpExpr: {
-      const OpExpr* op = reinterpret_cast<const OpExpr*>(expr);
+      const OpExpr* op = as<OpExpr>(expr);
       appendStringInfoChar(out, '(');
       append_list(out, op->args, psprintf(" %s ", NameStr(operator_row(op->opno)->oprname)), names);
       return appendStringInfoChar(out, ')');
     }
     case T_FuncExpr: {
-      const FuncExpr* function = reinterpret_cast<const FuncExpr*>(expr);
+      const FuncExpr* function = as<FuncExpr>(expr);
       appendStringInfo(out, "%s(", NameStr(function_row(function->funcid)->proname));
       append_list(out, function->args, ", ", names);
       return appendStringInfoChar(out, ')');
@@ -75,22 +75,21 @@ void append_expression(StringInfo out, const Node* expr, const Names& names) {
     case T_SubPlan:
       return appendStringInfo(out, "(%s)", as<SubPlan>(expr)->plan_name);
     case T_BoolExpr: {
-      const BoolExpr* boolean = reinterpret_cast<const BoolExpr*>(expr);
+      const BoolExpr* boolean = as<BoolExpr>(expr);
       appendStringInfoString(out, boolean->boolop == NOT_EXPR ? "(NOT " : "(");
       append_list(out, boolean->args, boolean->boolop == AND_EXPR ? " AND " : " OR ", names);
       return appendStringInfoChar(out, ')');
     }
     case T_RelabelType:
-      return append_expression(out, reinterpret_cast<const Node*>(reinterpret_cast<const RelabelType*>(expr)->arg),
-                               names);
+      return append_expression(out, as<Node>(as<RelabelType>(expr)->arg), names);
     case T_CoalesceExpr:
       appendStringInfoString(out, "COALESCE(");
-      append_list(out, reinterpret_cast<const CoalesceExpr*>(expr)->args, ", ", names);
+      append_list(out, as<CoalesceExpr>(expr)->args, ", ", names);
       return appendStringInfoChar(out, ')');
     case T_NullTest: {
-      const NullTest* test = reinterpret_cast<const NullTest*>(expr);
+      const NullTest* test = as<NullTest>(expr);
       appendStringInfoChar(out, '(');
-      append_expression(out, reinterpret_cast<const Node*>(test->arg), names);
+      append_expression(out, as<Node>(test->arg), names);
       return appendStringInfoString(out, test->nulltesttype == IS_NULL ? " IS NULL)" : " IS NOT NULL)");
     }
     default:

@@ -6,7 +6,7 @@
 #include "host/executor/node_kind.hpp"
 #include "host/types/values.hpp"
 
-using host::evaluate;
+using namespace host;
 
 namespace {
 
@@ -41,11 +41,10 @@ Datum parameter(const Param* param, ExprContext* context, bool* isnull) {
 
 /// AND and OR stop at the first argument that decides; a null counts only where none does.
 Datum boolean(const BoolExpr* expr, ExprContext* context, bool* isnull) {
-  if (expr->boolop == NOT_EXPR) return !evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  if (expr->boolop == NOT_EXPR) return !evaluate(linitial(expr->args), context, isnull);
   bool deciding = expr->boolop == OR_EXPR, any_null = false;
-  ListCell* cell;
-  foreach (cell, expr->args) {
-    Datum value = evaluate(static_cast<Expr*>(lfirst(cell)), context, isnull);
+  for (Expr* argument : each<Expr>(expr->args)) {
+    Datum value = evaluate(argument, context, isnull);
     if (*isnull)
       any_null = true;
     else if (DatumGetBool(value) == deciding)
@@ -56,43 +55,43 @@ Datum boolean(const BoolExpr* expr, ExprContext* context, bool* isnull) {
 }
 
 Datum call_operator(const OpExpr* expr, ExprContext* context, bool* isnull) {
-  const host::OperatorRow* row = host::operator_row(expr->opno);
+  const OperatorRow* row = operator_row(expr->opno);
   if (!row) elog(ERROR, "cache lookup failed for operator %u", expr->opno);
-  Datum left = evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  Datum left = evaluate(linitial(expr->args), context, isnull);
   if (*isnull) return 0;
-  Datum right = evaluate(static_cast<Expr*>(lsecond(expr->args)), context, isnull);
+  Datum right = evaluate(lsecond(expr->args), context, isnull);
   if (*isnull) return 0;
   return row->evaluate(*row, left, right, expr->inputcollid);
 }
 
 Datum call_function(const FuncExpr* expr, ExprContext* context, bool* isnull) {
-  const host::FunctionRow* row = host::function_row(expr->funcid);
+  const FunctionRow* row = function_row(expr->funcid);
   if (!row || !row->evaluate) elog(ERROR, "cache lookup failed for function %u", expr->funcid);
-  Datum argument = evaluate(static_cast<Expr*>(linitial(expr->args)), context, isnull);
+  Datum argument = evaluate(linitial(expr->args), context, isnull);
   return *isnull ? 0 : row->evaluate(*row, argument);
 }
 
 /// The values of an aggregate's argument in the group at hand, without nulls, and each once if it says DISTINCT.
 std::span<Datum> aggregated_values(const Aggref* call, ExprContext* context) {
   const Expr* argument = linitial_node(TargetEntry, call->args)->expr;
-  Datum *values = host::allocate<Datum>(list_length(context->ecxt_group)), *end = values;
+  Datum *values = allocate<Datum>(list_length(context->ecxt_group)), *end = values;
   ExprContext for_row = *context;
-  for (TupleTableSlot* row : host::each<TupleTableSlot>(context->ecxt_group)) {
+  for (TupleTableSlot* row : each<TupleTableSlot>(context->ecxt_group)) {
     for_row.ecxt_outertuple = row;
     bool isnull;
     Datum value = evaluate(argument, &for_row, &isnull);
     if (!isnull) *end++ = value;
   }
   if (!call->aggdistinct) return {values, end};
-  Oid type = host::type_of(argument);
-  auto order = [=](Datum a, Datum b) { return host::compare_values(type, a, type, b, call->inputcollid); };
+  Oid type = type_of(argument);
+  auto order = [=](Datum a, Datum b) { return compare_values(type, a, type, b, call->inputcollid); };
   std::sort(values, end, [=](Datum a, Datum b) { return order(a, b) < 0; });
   return {values, std::unique(values, end, [=](Datum a, Datum b) { return order(a, b) == 0; })};
 }
 
 Datum aggregate(const Aggref* call, ExprContext* context, bool* isnull) {
   if (call->aggstar) return Int64GetDatum(list_length(context->ecxt_group));
-  const host::FunctionRow* row = host::function_row(call->aggfnoid);
+  const FunctionRow* row = function_row(call->aggfnoid);
   std::span<Datum> values = aggregated_values(call, context);
   *isnull = values.empty() && strcmp(NameStr(row->proname), "count") != 0;
   return *isnull ? 0 : row->aggregate(*row, values, call->inputcollid);
@@ -105,36 +104,35 @@ Datum host::evaluate(const void* node, ExprContext* context, bool* isnull) {
   *isnull = false;
   switch (expr->type) {
     case T_Var:
-      return column(reinterpret_cast<const Var*>(expr), context, isnull);
+      return column(as<Var>(expr), context, isnull);
     case T_Const:
-      *isnull = reinterpret_cast<const Const*>(expr)->constisnull;
-      return reinterpret_cast<const Const*>(expr)->constvalue;
+      *isnull = as<Const>(expr)->constisnull;
+      return as<Const>(expr)->constvalue;
     case T_Param:
-      return parameter(reinterpret_cast<const Param*>(expr), context, isnull);
+      return parameter(as<Param>(expr), context, isnull);
     case T_OpExpr:
-      return call_operator(reinterpret_cast<const OpExpr*>(expr), context, isnull);
+      return call_operator(as<OpExpr>(expr), context, isnull);
     case T_FuncExpr:
-      return call_function(reinterpret_cast<const FuncExpr*>(expr), context, isnull);
+      return call_function(as<FuncExpr>(expr), context, isnull);
     case T_Aggref:
       return aggregate(as<Aggref>(expr), context, isnull);
     case T_SubPlan:
       return evaluate_subplan(as<SubPlan>(expr), context, isnull);
     case T_BoolExpr:
-      return boolean(reinterpret_cast<const BoolExpr*>(expr), context, isnull);
+      return boolean(as<BoolExpr>(expr), context, isnull);
     case T_RelabelType:
-      return evaluate(reinterpret_cast<const RelabelType*>(expr)->arg, context, isnull);
+      return evaluate(as<RelabelType>(expr)->arg, context, isnull);
     case T_CoalesceExpr: {
       Datum value = 0;
       *isnull = true;
-      ListCell* cell;
-      foreach (cell, reinterpret_cast<const CoalesceExpr*>(expr)->args) {
-        value = evaluate(static_cast<Expr*>(lfirst(cell)), context, isnull);
+      for (Expr* argument : each<Expr>(as<CoalesceExpr>(expr)->args)) {
+        value = evaluate(argument, context, isnull);
         if (!*isnull) break;
       }
       return value;
     }
     case T_NullTest: {
-      const NullTest* test = reinterpret_cast<const NullTest*>(expr);
+      const NullTest* test = as<NullTest>(expr);
       evaluate(test->arg, context, isnull);
       bool null = *isnull;
       *isnull = false;
@@ -153,7 +151,7 @@ ExprState* ExecInitExpr(Expr* expr, PlanState* parent) {
   return state;
 }
 
-ExprState* ExecInitQual(List* qual, PlanState* parent) { return ExecInitExpr(reinterpret_cast<Expr*>(qual), parent); }
+ExprState* ExecInitQual(List* qual, PlanState* parent) { return ExecInitExpr(as<Expr>(qual), parent); }
 
 Datum ExecEvalExpr(ExprState* state, ExprContext* econtext, bool* isnull) {
   return evaluate(state->expr, econtext, isnull);
@@ -163,10 +161,10 @@ bool ExecQual(ExprState* state, ExprContext* econtext) {
   if (!state) return true;
   MemoryContext old_context = MemoryContextSwitchTo(econtext->ecxt_per_tuple_memory);
   bool passes = true;
-  for (ListCell* cell = list_head(reinterpret_cast<List*>(state->expr)); cell && passes; cell = lnext(cell)) {
+  for (Expr* clause : each<Expr>(as<List>(state->expr))) {
     bool isnull;
-    Datum value = evaluate(static_cast<Expr*>(lfirst(cell)), econtext, &isnull);
-    passes = !isnull && DatumGetBool(value);
+    passes = DatumGetBool(evaluate(clause, econtext, &isnull)) && !isnull;
+    if (!passes) break;
   }
   MemoryContextSwitchTo(old_context);
   return passes;
@@ -176,9 +174,7 @@ TupleTableSlot* ExecProject(ProjectionInfo* projection) {
   TupleTableSlot* result = ExecClearTuple(projection->result);
   MemoryContext old_context = MemoryContextSwitchTo(projection->econtext->ecxt_per_tuple_memory);
   int i = 0;
-  ListCell* cell;
-  foreach (cell, projection->targetlist) {
-    const TargetEntry* entry = lfirst_node(TargetEntry, cell);
+  for (TargetEntry* entry : each<TargetEntry>(projection->targetlist)) {
     result->tts_values[i] = evaluate(entry->expr, projection->econtext, &result->tts_isnull[i]);
     i++;
   }

@@ -5,8 +5,8 @@
 namespace host {
 namespace {
 
-NestLoopState* nestloop(PlanState* node) { return reinterpret_cast<NestLoopState*>(node); }
-const NestLoop* plan_of(PlanState* node) { return reinterpret_cast<const NestLoop*>(node->plan); }
+NestLoopState* nestloop(PlanState* node) { return as<NestLoopState>(node); }
+const NestLoop* plan_of(PlanState* node) { return as<NestLoop>(node->plan); }
 
 PlanState* init(Plan* plan, EState* estate, int eflags) {
   NestLoopState* state = makeNode(NestLoopState);
@@ -28,9 +28,7 @@ PlanState* init(Plan* plan, EState* estate, int eflags) {
 
 /// Passes the outer row's values to the inner side and starts it over.
 void start_inner(PlanState* node, const TupleTableSlot* outer) {
-  ListCell* cell;
-  foreach (cell, plan_of(node)->nestParams) {
-    const NestLoopParam* param = lfirst_node(NestLoopParam, cell);
+  for (NestLoopParam* param : each<NestLoopParam>(plan_of(node)->nestParams)) {
     ParamExecData* value = &node->state->es_param_exec_vals[param->paramno];
     value->value = outer->tts_values[param->paramval->varattno - 1];
     value->isnull = outer->tts_isnull[param->paramval->varattno - 1];

@@ -5,7 +5,6 @@
 ExprContext* CreateExprContext(EState* estate) {
   MemoryContext old_context = MemoryContextSwitchTo(estate->es_query_cxt);
   ExprContext* context = makeNode(ExprContext);
-  context->ecxt_per_query_memory = estate->es_query_cxt;
   context->ecxt_per_tuple_memory = AllocSetContextCreate(estate->es_query_cxt, "ExprContext", ALLOCSET_DEFAULT_SIZES);
   context->ecxt_estate = estate;
   MemoryContextSwitchTo(old_context);
@@ -25,10 +24,9 @@ namespace host {
 bool is_identity(List* targetlist, int columns) {
   if (list_length(targetlist) != columns) return false;
   int position = 1;
-  ListCell* cell;
-  foreach (cell, targetlist) {
-    const Expr* expr = lfirst_node(TargetEntry, cell)->expr;
-    if (!IsA(expr, Var) || reinterpret_cast<const Var*>(expr)->varattno != position++) return false;
+  for (TargetEntry* entry : each<TargetEntry>(targetlist)) {
+    const Expr* expr = entry->expr;
+    if (!IsA(expr, Var) || as<Var>(expr)->varattno != position++) return false;
   }
   return true;
 }

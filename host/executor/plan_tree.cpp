@@ -64,10 +64,7 @@ void mark_changed_parameters(PlanState* node, const Bitmapset* changed) {
 
 /// The parameters that a sub-plan sets are pending until somebody asks for one.
 void set_pending(SubPlanState* node) {
-  ListCell* cell;
-  foreach (cell, node->subplan->setParam) {
-    node->parent->state->es_param_exec_vals[lfirst_int(cell)].execPlan = node;
-  }
+  for (int param : each<int>(node->subplan->setParam)) node->parent->state->es_param_exec_vals[param].execPlan = node;
 }
 
 }  // namespace
@@ -95,72 +92,65 @@ void end_children(PlanState* node) {
 
 EState* start_execution(PlannedStmt* statement, ParamListInfo parameters, bool measured, int eflags, PlanState** top) {
   EState* estate = makeNode(EState);
-  estate->es_direction = ForwardScanDirection;
   estate->es_range_table = statement->rtable;
   estate->es_plannedstmt = statement;
   estate->es_query_cxt = CurrentMemoryContext;
   estate->es_param_list_info = parameters;
-  estate->es_param_exec_vals =
-      static_cast<ParamExecData*>(palloc0(list_length(statement->paramExecTypes) * sizeof(ParamExecData)));
+  estate->es_param_exec_vals = allocate<ParamExecData>(list_length(statement->paramExecTypes));
   estate->es_instrument = measured;
-  ListCell* cell;
-  foreach (cell, statement->subplans) {
-    estate->es_subplanstates = lappend(estate->es_subplanstates, ExecInitNode(lfirst_node(Plan, cell), estate, eflags));
-  }
+  for (Plan* subplan : each<Plan>(statement->subplans))
+    estate->es_subplanstates = lappend(estate->es_subplanstates, ExecInitNode(subplan, estate, eflags));
   *top = ExecInitNode(statement->planTree, estate, eflags);
   return estate;
 }
 
 void end_execution(EState* estate, PlanState* top) {
   ExecEndNode(top);
-  ListCell* cell;
-  foreach (cell, estate->es_subplanstates) ExecEndNode(lfirst_node(PlanState, cell));
+  for (PlanState* subplan : each<PlanState>(estate->es_subplanstates)) ExecEndNode(subplan);
 }
 
 }  // namespace host
 
+using namespace host;
+
 PlanState* ExecInitNode(Plan* node, EState* estate, int eflags) {
   if (!node) return nullptr;
-  const host::NodeKind& kind = host::kind_of(node);
+  const NodeKind& kind = kind_of(node);
   PlanState* state = kind.init(node, estate, eflags);
   state->ExecProcNode = state->ExecProcNodeReal = kind.next;
-  ListCell* cell;
-  foreach (cell, node->initPlan) {
+  for (SubPlan* init : each<SubPlan>(node->initPlan)) {
     SubPlanState* subplan = makeNode(SubPlanState);
-    subplan->subplan = lfirst_node(SubPlan, cell);
-    subplan->planstate = static_cast<PlanState*>(list_nth(estate->es_subplanstates, subplan->subplan->plan_id - 1));
+    subplan->subplan = init;
+    subplan->planstate = list_nth_node(PlanState, estate->es_subplanstates, init->plan_id - 1);
     subplan->parent = state;
     state->initPlan = lappend(state->initPlan, subplan);
-    host::set_pending(subplan);
+    set_pending(subplan);
   }
   if (estate->es_instrument) {
-    state->instrument = static_cast<Instrumentation*>(palloc0(sizeof(Instrumentation)));
-    state->ExecProcNode = host::measured_next;
+    state->instrument = allocate<Instrumentation>();
+    state->ExecProcNode = measured_next;
   }
   return state;
 }
 
 void ExecEndNode(PlanState* node) {
-  if (node) host::kind_of(node->plan).end(node);
+  if (node) kind_of(node->plan).end(node);
 }
 
 void ExecReScan(PlanState* node) {
-  if (node->instrument) host::end_measured_loop(node->instrument);
+  if (node->instrument) end_measured_loop(node->instrument);
   if (node->chgParam) {
-    ListCell* cell;
-    foreach (cell, node->initPlan) {
-      SubPlanState* subplan = lfirst_node(SubPlanState, cell);
+    for (SubPlanState* subplan : each<SubPlanState>(node->initPlan)) {
       if (!bms_overlap(subplan->planstate->plan->extParam, node->chgParam)) continue;
-      host::mark_changed_parameters(subplan->planstate, node->chgParam);
-      host::set_pending(subplan);
-      ListCell* param;
-      foreach (param, subplan->subplan->setParam) node->chgParam = bms_add_member(node->chgParam, lfirst_int(param));
+      mark_changed_parameters(subplan->planstate, node->chgParam);
+      set_pending(subplan);
+      for (int id : each<int>(subplan->subplan->setParam)) node->chgParam = bms_add_member(node->chgParam, id);
     }
-    if (node->lefttree) host::mark_changed_parameters(node->lefttree, node->chgParam);
-    if (node->righttree) host::mark_changed_parameters(node->righttree, node->chgParam);
+    if (node->lefttree) mark_changed_parameters(node->lefttree, node->chgParam);
+    if (node->righttree) mark_changed_parameters(node->righttree, node->chgParam);
   }
   if (node->ps_ExprContext) ResetExprContext(node->ps_ExprContext);
-  host::kind_of(node->plan).rescan(node);
+  kind_of(node->plan).rescan(node);
   bms_free(node->chgParam);
   node->chgParam = nullptr;
 }

@@ -6,14 +6,14 @@
 namespace host {
 namespace {
 
-ResultState* result(PlanState* node) { return reinterpret_cast<ResultState*>(node); }
+ResultState* result(PlanState* node) { return as<ResultState>(node); }
 
 PlanState* init(Plan* plan, EState* estate, int eflags) {
   ResultState* state = makeNode(ResultState);
   init_plan_state(&state->ps, plan, estate);
   state->ps.lefttree = ExecInitNode(plan->lefttree, estate, eflags);
   init_projection(&state->ps, plan->lefttree ? ExecTypeFromTL(plan->lefttree->targetlist, false) : nullptr);
-  List* conditions = reinterpret_cast<List*>(reinterpret_cast<Result*>(plan)->resconstantqual);
+  List* conditions = as<List>(as<Result>(plan)->resconstantqual);
   state->resconstantqual = ExecInitQual(conditions, &state->ps);
   state->rs_checkqual = true;
   return &state->ps;

@@ -11,7 +11,7 @@ struct SeqScanState {
 namespace host {
 namespace {
 
-SeqScanState* seqscan(PlanState* node) { return reinterpret_cast<SeqScanState*>(node); }
+SeqScanState* seqscan(PlanState* node) { return as<SeqScanState>(node); }
 
 void start(SeqScanState* node) {
   node->next_row = list_head(static_cast<Table*>(node->ss.ss_currentRelation)->contents);
@@ -20,7 +20,7 @@ void start(SeqScanState* node) {
 PlanState* init(Plan* plan, EState* estate, int) {
   SeqScanState* state = makeNode(SeqScanState);
   init_plan_state(&state->ss.ps, plan, estate);
-  open_scan_relation(&state->ss, reinterpret_cast<SeqScan*>(plan)->scanrelid);
+  open_scan_relation(&state->ss, as<SeqScan>(plan)->scanrelid);
   TupleDesc input = RelationGetDescr(state->ss.ss_currentRelation);
   ExecInitScanTupleSlot(estate, &state->ss, input);
   init_projection(&state->ss.ps, input);
@@ -29,7 +29,7 @@ PlanState* init(Plan* plan, EState* estate, int) {
 }
 
 TupleTableSlot* next_row(ScanState* node) {
-  ListCell*& cell = reinterpret_cast<SeqScanState*>(node)->next_row;
+  ListCell*& cell = as<SeqScanState>(node)->next_row;
   TupleTableSlot* slot = ExecClearTuple(node->ss_ScanTupleSlot);
   if (!cell) return slot;
   const LocalRow* row = static_cast<LocalRow*>(lfirst(cell));

@@ -1,14 +1,15 @@
 // Slots and the shapes of rows.
 
 #include "host/executor.h"
+#include "host/nodes/traversal.hpp"
+
+using namespace host;
 
 TupleDesc ExecTypeFromTL(List* targetList, bool) {
   Size size = sizeof(tupleDesc) + list_length(targetList) * sizeof(FormData_pg_attribute);
   TupleDesc descriptor = static_cast<TupleDesc>(palloc0(size));
-  ListCell* cell;
-  foreach (cell, targetList) {
-    const TargetEntry* entry = lfirst_node(TargetEntry, cell);
-    const Node* expr = reinterpret_cast<Node*>(entry->expr);
+  for (TargetEntry* entry : each<TargetEntry>(targetList)) {
+    const Node* expr = as<Node>(entry->expr);
     Form_pg_attribute attribute = TupleDescAttr(descriptor, descriptor->natts);
     if (entry->resname) strncpy(NameStr(attribute->attname), entry->resname, NAMEDATALEN - 1);
     attribute->attnum = static_cast<AttrNumber>(++descriptor->natts);
@@ -24,8 +25,8 @@ TupleTableSlot* ExecAllocTableSlot(TupleDesc descriptor) {
   TupleTableSlot* slot = makeNode(TupleTableSlot);
   slot->tts_isempty = true;
   slot->tts_tupleDescriptor = descriptor;
-  slot->tts_values = static_cast<Datum*>(palloc0(descriptor->natts * sizeof(Datum)));
-  slot->tts_isnull = static_cast<bool*>(palloc0(descriptor->natts * sizeof(bool)));
+  slot->tts_values = allocate<Datum>(descriptor->natts);
+  slot->tts_isnull = allocate<bool>(descriptor->natts);
   return slot;
 }
 

@@ -5,17 +5,17 @@
 namespace host {
 namespace {
 
-SubqueryScanState* subquery(PlanState* node) { return reinterpret_cast<SubqueryScanState*>(node); }
+SubqueryScanState* subquery(PlanState* node) { return as<SubqueryScanState>(node); }
 
 PlanState* init(Plan* plan, EState* estate, int eflags) {
   SubqueryScanState* state = makeNode(SubqueryScanState);
   init_plan_state(&state->ss.ps, plan, estate);
-  state->subplan = ExecInitNode(reinterpret_cast<SubqueryScan*>(plan)->subplan, estate, eflags);
+  state->subplan = ExecInitNode(as<SubqueryScan>(plan)->subplan, estate, eflags);
   init_projection(&state->ss.ps, ExecTypeFromTL(state->subplan->plan->targetlist, false));
   return &state->ss.ps;
 }
 
-TupleTableSlot* next_row(ScanState* node) { return ExecProcNode(reinterpret_cast<SubqueryScanState*>(node)->subplan); }
+TupleTableSlot* next_row(ScanState* node) { return ExecProcNode(as<SubqueryScanState>(node)->subplan); }
 
 TupleTableSlot* next(PlanState* node) { return ExecScan(&subquery(node)->ss, next_row, nullptr); }
 

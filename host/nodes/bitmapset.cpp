@@ -109,7 +109,6 @@ Bitmapset* bms_del_member(Bitmapset* a, int x) {
 }
 
 Bitmapset* bms_add_members(Bitmapset* a, const Bitmapset* b) { return replace(a, bms_union(a, b)); }
-Bitmapset* bms_int_members(Bitmapset* a, const Bitmapset* b) { return replace(a, bms_intersect(a, b)); }
 Bitmapset* bms_del_members(Bitmapset* a, const Bitmapset* b) { return replace(a, bms_difference(a, b)); }
 
 int bms_next_member(const Bitmapset* a, int previous) {

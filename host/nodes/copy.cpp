@@ -21,7 +21,7 @@ Datum datumCopy(Datum value, bool byval, int length) {
 void* copyObjectImpl(const void* node) {
   if (!node) return nullptr;
   NodeTag tag = nodeTag(node);
-  if (tag == T_List || tag == T_IntList || tag == T_OidList) {
+  if (host::is_list(node)) {
     List* copy = list_copy(static_cast<const List*>(node));
     if (tag == T_List)
       for (ListCell* cell = copy->head; cell; cell = lnext(cell)) lfirst(cell) = copyObjectImpl(lfirst(cell));

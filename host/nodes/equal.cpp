@@ -31,8 +31,7 @@ bool equal(const void* a, const void* b) {
   if (a == b) return true;
   if (!a || !b || nodeTag(a) != nodeTag(b)) return false;
   NodeTag tag = nodeTag(a);
-  if (tag == T_List || tag == T_IntList || tag == T_OidList)
-    return equal_lists(static_cast<const List*>(a), static_cast<const List*>(b));
+  if (host::is_list(a)) return equal_lists(static_cast<const List*>(a), static_cast<const List*>(b));
   bool different = host::node_type(a).any_field([=](const Field& field) {
     switch (field.kind) {
       case FieldKind::Node:

@@ -42,14 +42,6 @@ bool any(const List* list, Match match) {
   return false;
 }
 
-template <typename Match>
-List* delete_first_match(List* list, Match match) {
-  ListCell* previous = nullptr;
-  for (ListCell* cell = list_head(list); cell; previous = cell, cell = cell->next)
-    if (match(cell)) return list_delete_cell(list, cell, previous);
-  return list;
-}
-
 }  // namespace
 
 List* lappend(List* list, void* datum) {
@@ -108,27 +100,12 @@ bool list_member_ptr(const List* list, const void* datum) {
   return any(list, [=](ListCell* cell) { return lfirst(cell) == datum; });
 }
 
-bool list_member_int(const List* list, int datum) {
-  return any(list, [=](ListCell* cell) { return lfirst_int(cell) == datum; });
-}
-
-bool list_member_oid(const List* list, Oid datum) {
-  return any(list, [=](ListCell* cell) { return lfirst_oid(cell) == datum; });
-}
-
-List* list_delete(List* list, void* datum) {
-  return delete_first_match(list, [=](ListCell* cell) { return equal(lfirst(cell), datum); });
-}
-
 List* list_delete_ptr(List* list, void* datum) {
-  return delete_first_match(list, [=](ListCell* cell) { return lfirst(cell) == datum; });
+  ListCell* previous = nullptr;
+  for (ListCell* cell = list_head(list); cell; previous = cell, cell = cell->next)
+    if (lfirst(cell) == datum) return list_delete_cell(list, cell, previous);
+  return list;
 }
-
-List* list_delete_int(List* list, int datum) {
-  return delete_first_match(list, [=](ListCell* cell) { return lfirst_int(cell) == datum; });
-}
-
-List* list_delete_first(List* list) { return list ? list_delete_cell(list, list->head, nullptr) : NIL; }
 
 List* list_delete_cell(List* list, ListCell* cell, ListCell* previous) {
   Assert(previous ? previous->next == cell : list->head == cell);

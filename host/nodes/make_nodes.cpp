@@ -3,20 +3,16 @@
 #include "host/nodes/traversal.hpp"
 #include "host/planner.h"
 
+using host::as;
+
 Value* makeInteger(int value) {
-  Value* node = reinterpret_cast<Value*>(newNode(sizeof(Value), T_Integer));
+  Value* node = as<Value>(newNode(sizeof(Value), T_Integer));
   node->val.ival = value;
   return node;
 }
 
-Value* makeFloat(char* value) {
-  Value* node = reinterpret_cast<Value*>(newNode(sizeof(Value), T_Float));
-  node->val.str = value;
-  return node;
-}
-
 Value* makeString(char* value) {
-  Value* node = reinterpret_cast<Value*>(newNode(sizeof(Value), T_String));
+  Value* node = as<Value>(newNode(sizeof(Value), T_String));
   node->val.str = value;
   return node;
 }
@@ -43,7 +39,7 @@ Const* makeNullConst(Oid consttype, int32 consttypmod, Oid constcollid) {
 }
 
 Node* makeBoolConst(bool value, bool isnull) {
-  return reinterpret_cast<Node*>(makeConst(BOOLOID, -1, InvalidOid, 1, BoolGetDatum(value), isnull, true));
+  return as<Node>(makeConst(BOOLOID, -1, InvalidOid, 1, BoolGetDatum(value), isnull, true));
 }
 
 Var* makeVar(Index varno, AttrNumber varattno, Oid vartype, int32 vartypmod, Oid varcollid, Index varlevelsup) {
@@ -59,7 +55,7 @@ Var* makeVar(Index varno, AttrNumber varattno, Oid vartype, int32 vartypmod, Oid
 }
 
 Var* makeVarFromTargetEntry(Index varno, TargetEntry* tle) {
-  const Node* expr = reinterpret_cast<Node*>(tle->expr);
+  const Node* expr = as<Node>(tle->expr);
   return makeVar(varno, tle->resno, exprType(expr), exprTypmod(expr), exprCollation(expr), 0);
 }
 
@@ -72,24 +68,12 @@ TargetEntry* makeTargetEntry(Expr* expr, AttrNumber resno, char* resname, bool r
   return node;
 }
 
-TargetEntry* flatCopyTargetEntry(TargetEntry* source) {
-  TargetEntry* node = makeNode(TargetEntry);
-  *node = *source;
-  return node;
-}
-
 Expr* makeBoolExpr(BoolExprType boolop, List* args, int location) {
   BoolExpr* node = makeNode(BoolExpr);
   node->boolop = boolop;
   node->args = args;
   node->location = location;
-  return reinterpret_cast<Expr*>(node);
-}
-
-Expr* make_ands_explicit(List* clauses) {
-  if (clauses == NIL) return reinterpret_cast<Expr*>(makeBoolConst(true, false));
-  if (list_length(clauses) == 1) return static_cast<Expr*>(linitial(clauses));
-  return makeBoolExpr(AND_EXPR, clauses, -1);
+  return as<Expr>(node);
 }
 
 void mark_partial_aggref(Aggref* agg, AggSplit aggsplit) {
@@ -114,10 +98,10 @@ struct Typing {
 
 Typing typing(const Node* expr) {
   switch (expr->type) {
-#define TYPING(Tag, type, typmod, collation)              \
-  case T_##Tag: {                                         \
-    const Tag* node = reinterpret_cast<const Tag*>(expr); \
-    return {type, typmod, collation};                     \
+#define TYPING(Tag, type, typmod, collation) \
+  case T_##Tag: {                            \
+    const Tag* node = as<Tag>(expr);         \
+    return {type, typmod, collation};        \
   }
     TYPING(Var, node->vartype, node->vartypmod, node->varcollid)
     TYPING(Const, node->consttype, node->consttypmod, node->constcollid)
@@ -133,15 +117,15 @@ Typing typing(const Node* expr) {
     case T_NullTest:
       return {BOOLOID, -1, InvalidOid};
     case T_SubLink: {
-      const SubLink* sublink = reinterpret_cast<const SubLink*>(expr);
+      const SubLink* sublink = as<SubLink>(expr);
       if (sublink->subLinkType != EXPR_SUBLINK) return {BOOLOID, -1, InvalidOid};
       const Query* subselect = sublink->subselect;
-      return typing(reinterpret_cast<Node*>(linitial_node(TargetEntry, subselect->targetList)->expr));
+      return typing(as<Node>(linitial_node(TargetEntry, subselect->targetList)->expr));
     }
     case T_PlaceHolderVar:
-      return typing(reinterpret_cast<Node*>(reinterpret_cast<const PlaceHolderVar*>(expr)->phexpr));
+      return typing(as<Node>(as<PlaceHolderVar>(expr)->phexpr));
     case T_RestrictInfo:
-      return typing(reinterpret_cast<Node*>(reinterpret_cast<const RestrictInfo*>(expr)->clause));
+      return typing(as<Node>(as<RestrictInfo>(expr)->clause));
     default:
       elog(ERROR, "unrecognized node type: %d", expr->type);
   }

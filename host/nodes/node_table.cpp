@@ -44,16 +44,15 @@ constexpr std::span<const Field> none;
 #define RECORD(Type, ...) TYPE(Type, Type, false, none, __VA_ARGS__)
 
 TYPE(Integer, Value, true, none, val.ival)
-TYPE(Float, Value, true, none, val.str)
 TYPE(String, Value, true, none, val.str)
 
 EXPRESSION(Var, varno, varattno, vartype, vartypmod, varcollid, varlevelsup)
 EXPRESSION(Const, consttype, consttypmod, constcollid, constlen, constisnull, constbyval)  // the value: see its users
 EXPRESSION(Param, paramkind, paramid, paramtype, paramtypmod, paramcollid)
-EXPRESSION(Aggref, aggfnoid, aggtype, aggcollid, inputcollid, aggtranstype, aggargtypes, aggdirectargs, args, aggorder,
-           aggdistinct, aggfilter, aggstar, aggvariadic, aggkind, agglevelsup, aggsplit)
-EXPRESSION(FuncExpr, funcid, funcresulttype, funcretset, funccollid, inputcollid, args)
-EXPRESSION(OpExpr, opno, opfuncid, opresulttype, opretset, opcollid, inputcollid, args)
+EXPRESSION(Aggref, aggfnoid, aggtype, aggcollid, inputcollid, aggargtypes, args, aggorder, aggdistinct, aggfilter,
+           aggstar, aggsplit)
+EXPRESSION(FuncExpr, funcid, funcresulttype, funccollid, inputcollid, args)
+EXPRESSION(OpExpr, opno, opresulttype, opcollid, inputcollid, args)
 EXPRESSION(BoolExpr, boolop, args)
 EXPRESSION(RelabelType, arg, resulttype, resulttypmod, resultcollid)
 EXPRESSION(CoalesceExpr, coalescetype, coalescecollid, args)
@@ -65,11 +64,11 @@ EXPRESSION(TargetEntry, expr, resno, resname, ressortgroupref, resjunk)
 EXPRESSION(RestrictInfo, clause, is_pushed_down, can_join, pseudoconstant, leakproof, security_level, clause_relids,
            required_relids, outer_relids, nullable_relids, left_relids, right_relids)
 EXPRESSION(NestLoopParam, paramno, paramval)
-EXPRESSION(SortGroupClause, tleSortGroupRef, eqop, sortop, nulls_first, hashable)
+EXPRESSION(SortGroupClause, tleSortGroupRef, sortop, nulls_first, hashable)
 EXPRESSION(PartitionPruneStepOp, step.step_id, opstrategy, exprs, cmpfns, nullkeys)
 EXPRESSION(PartitionPruneStepCombine, step.step_id, combineOp, source_stepids)
 
-RECORD(RangeTblEntry, rtekind, relid, relkind, eref, subquery, lateral, inh, updatedCols)
+RECORD(RangeTblEntry, rtekind, relid, relkind, eref, subquery, inh, updatedCols)
 RECORD(RangeTblRef, rtindex)
 RECORD(JoinExpr, jointype, larg, rarg, quals)
 RECORD(SetOperationStmt, op, all, larg, rarg, colTypes, colTypmods, colCollations)
@@ -87,7 +86,7 @@ PLAN(Append, appendplans, part_prune_infos)
 PLAN(SeqScan, scanrelid)
 PLAN(SubqueryScan, scan.scanrelid, subplan)
 PLAN(RemotePlan, scan.scanrelid, scan_list, prepared_sql, params, param_locations)
-PLAN(CustomScan, scan.scanrelid, flags, custom_plans, custom_exprs, custom_private, custom_scan_tlist, custom_relids)
+PLAN(CustomScan, scan.scanrelid, flags, custom_plans, custom_exprs, custom_private, custom_scan_tlist)
 PLAN(NestLoop, join.jointype, join.inner_unique, join.joinqual, nestParams)
 PLAN(Agg, keys)
 PLAN(Sort, keys)

@@ -38,6 +38,8 @@ struct NodeType {
   }
 };
 
+inline bool is_list(const void* node) { return IsA(node, List) || IsA(node, IntList) || IsA(node, OidList); }
+
 /// An ERROR for a node that can't be copied or compared: paths, planner records and running plans.
 const NodeType& node_type(const void* node);
 

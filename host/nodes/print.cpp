@@ -50,7 +50,7 @@ void print_field(StringInfo out, const Field& field, const void* node) {
 void print_node(StringInfo out, const void* node) {
   if (!node) return appendStringInfoString(out, "<>");
   NodeTag tag = nodeTag(node);
-  if (tag == T_List || tag == T_IntList || tag == T_OidList) return print_list(out, static_cast<const List*>(node));
+  if (host::is_list(node)) return print_list(out, static_cast<const List*>(node));
   const host::NodeType& type = host::node_type(node);
   appendStringInfo(out, "{%s", type.name);
   type.any_field([=](const Field& field) {

@@ -3,6 +3,8 @@
 #include "host/nodes/node_table.hpp"
 #include "host/nodes/traversal.hpp"
 
+using host::as;
+using host::each;
 using host::Field;
 using host::FieldKind;
 
@@ -24,7 +26,7 @@ bool collect_vars(Node* node, void* context) {
   int include = 0, recurse = 0;
   switch (node->type) {
     case T_Var:
-      if (reinterpret_cast<Var*>(node)->varlevelsup != 0) elog(ERROR, "Upper-level Var found where not expected");
+      if (as<Var>(node)->varlevelsup != 0) elog(ERROR, "Upper-level Var found where not expected");
       include = 1;
       break;
     case T_Aggref:
@@ -52,10 +54,8 @@ bool collect_vars(Node* node, void* context) {
 bool expression_tree_walker(Node* node, expression_walker walker, void* context) {
   if (!node || node->type == T_IntList || node->type == T_OidList) return false;
   if (node->type == T_List) {
-    ListCell* cell;
-    foreach (cell, reinterpret_cast<List*>(node)) {
-      if (lfirst(cell) && walker(static_cast<Node*>(lfirst(cell)), context)) return true;
-    }
+    for (Node* element : each<Node>(as<List>(node)))
+      if (element && walker(element, context)) return true;
     return false;
   }
   return expression_type(node).any_field([=](const Field& field) {
@@ -69,12 +69,12 @@ Node* expression_tree_mutator(Node* node, expression_mutator mutator, void* cont
   if (!node) return nullptr;
   if (node->type == T_IntList || node->type == T_OidList) return static_cast<Node*>(copyObjectImpl(node));
   if (node->type == T_List) {
-    List* copy = list_copy(reinterpret_cast<List*>(node));
+    List* copy = list_copy(as<List>(node));
     ListCell* cell;
     foreach (cell, copy) {
       if (lfirst(cell)) lfirst(cell) = mutator(static_cast<Node*>(lfirst(cell)), context);
     }
-    return reinterpret_cast<Node*>(copy);
+    return as<Node>(copy);
   }
   const host::NodeType& type = expression_type(node);
   Node* copy = static_cast<Node*>(memcpy(palloc(type.size), node, type.size));

@@ -32,7 +32,6 @@ void CommuteOpExpr(OpExpr* clause) {
   const OperatorRow* row = operator_row(clause->opno);
   if (!row || !row->oprcom) elog(ERROR, "could not find commutator for operator %u", clause->opno);
   clause->opno = row->oprcom;
-  clause->opfuncid = InvalidOid;
   std::swap(linitial(clause->args), lsecond(clause->args));
 }
 

@@ -52,7 +52,6 @@ Plan* create_custom_scan(PlannerInfo* root, CustomPath* path, List* tlist, List*
   Plan* plan = path->methods->PlanCustomPath(root, path->path.parent, path, tlist, restrictions, children);
   Assert(IsA(plan, CustomScan));
   CustomScan* scan = as<CustomScan>(plan);
-  scan->custom_relids = path->path.parent->relids;
   plan->qual = with_parameters(root, &path->path, plan->qual);
   scan->custom_exprs = with_parameters(root, &path->path, scan->custom_exprs);
   return plan;

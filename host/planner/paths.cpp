@@ -48,16 +48,18 @@ Dominance dominance_of(Path* a, Path* b, bool consider_startup) {
 }
 
 Size size_of(const Path* path) {
-  switch (path->type) {
-#define SIZE(Type) \
-  case T_##Type:   \
-    return sizeof(Type);
-    SIZE(Path)
-    SIZE(ResultPath) SIZE(AppendPath) SIZE(SubqueryScanPath) SIZE(ProjectionPath) SIZE(RemotePath) SIZE(CustomPath)
-        SIZE(NestPath) SIZE(UpperPath)
-#undef SIZE
-            default : elog(ERROR, "unrecognized path type: %d", path->type);
-  }
+  constexpr std::pair<NodeTag, Size> sizes[] = {{T_Path, sizeof(Path)},
+                                                {T_ResultPath, sizeof(ResultPath)},
+                                                {T_AppendPath, sizeof(AppendPath)},
+                                                {T_SubqueryScanPath, sizeof(SubqueryScanPath)},
+                                                {T_ProjectionPath, sizeof(ProjectionPath)},
+                                                {T_RemotePath, sizeof(RemotePath)},
+                                                {T_CustomPath, sizeof(CustomPath)},
+                                                {T_NestPath, sizeof(NestPath)},
+                                                {T_UpperPath, sizeof(UpperPath)}};
+  for (auto [type, size] : sizes)
+    if (type == path->type) return size;
+  elog(ERROR, "unrecognized path type: %d", path->type);
 }
 
 /// A path over one input, as yet with all that the input has but its order.
@@ -123,9 +125,7 @@ void add_path(RelOptInfo* parent_rel, Path* new_path) {
 void set_cheapest(RelOptInfo* parent_rel) {
   Path *startup = nullptr, *total = nullptr, *best_parameterized = nullptr;
   List* parameterized = NIL;
-  ListCell* cell;
-  foreach (cell, parent_rel->pathlist) {
-    Path* path = lfirst_node(Path, cell);
+  for (Path* path : each<Path>(parent_rel->pathlist)) {
     if (path->param_info) {
       parameterized = lappend(parameterized, path);
       BMS_Comparison outer = best_parameterized

@@ -80,19 +80,16 @@ const Bitmapset* finalize(Plan* plan, List* subplans) {
 }  // namespace
 
 Param* replace_nestloop_param_var(PlannerInfo* root, Var* var) {
-  return parameter_for(root->glob, &root->curOuterParams, reinterpret_cast<Node*>(var));
+  return parameter_for(root->glob, &root->curOuterParams, as<Node>(var));
 }
 
 Param* replace_nestloop_param_placeholdervar(PlannerInfo* root, PlaceHolderVar* placeholder) {
-  return parameter_for(root->glob, &root->curOuterParams, reinterpret_cast<Node*>(placeholder));
+  return parameter_for(root->glob, &root->curOuterParams, as<Node>(placeholder));
 }
 
 PlaceHolderInfo* find_placeholder_info(PlannerInfo* root, PlaceHolderVar* placeholder, bool) {
-  ListCell* cell;
-  foreach (cell, root->placeholder_list) {
-    PlaceHolderInfo* info = static_cast<PlaceHolderInfo*>(lfirst(cell));
+  for (PlaceHolderInfo* info : each<PlaceHolderInfo>(root->placeholder_list))
     if (info->phid == placeholder->phid) return info;
-  }
   elog(ERROR, "too late to create a new PlaceHolderInfo");
 }
 
@@ -108,7 +105,7 @@ Param* replace_outer_var(PlannerInfo* root, Var* var) {
   for (Index level = var->varlevelsup; level > 0; level--) owner = owner->parent_root;
   Var* there = copyObject(var);
   there->varlevelsup = 0;
-  return parameter_for(root->glob, &owner->plan_params, reinterpret_cast<Node*>(there));
+  return parameter_for(root->glob, &owner->plan_params, as<Node>(there));
 }
 
 List* replace_nestloop_params(PlannerInfo* root, List* exprs) {
@@ -119,19 +116,16 @@ List* replace_nestloop_params(PlannerInfo* root, List* exprs) {
 }
 
 void pass_subquery_params(PlannerInfo* root, List* subplan_params) {
-  ListCell* cell;
-  foreach (cell, subplan_params) {
-    if (!list_member(root->curOuterParams, lfirst(cell)))
-      root->curOuterParams = lappend(root->curOuterParams, copyObject(lfirst_node(NestLoopParam, cell)));
-  }
+  for (NestLoopParam* param : each<NestLoopParam>(subplan_params))
+    if (!list_member(root->curOuterParams, param))
+      root->curOuterParams = lappend(root->curOuterParams, copyObject(param));
 }
 
 List* take_nestloop_params(PlannerInfo* root, Relids outer) {
   List *taken = NIL, *kept = NIL;
-  ListCell* cell;
-  foreach (cell, root->curOuterParams) {
-    bool ours = bms_is_member(static_cast<int>(lfirst_node(NestLoopParam, cell)->paramval->varno), outer);
-    (ours ? taken : kept) = lappend(ours ? taken : kept, lfirst(cell));
+  for (NestLoopParam* param : each<NestLoopParam>(root->curOuterParams)) {
+    bool ours = bms_is_member(static_cast<int>(param->paramval->varno), outer);
+    (ours ? taken : kept) = lappend(ours ? taken : kept, param);
   }
   root->curOuterParams = kept;
   return taken;

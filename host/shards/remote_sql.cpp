@@ -46,17 +46,18 @@ void append_literal(StringInfo out, Oid type, Datum value, bool isnull) {
 }
 
 void append_column(Sql* sql, const Var* var) {
-  appendStringInfo(&sql->text, "`%s`", NameStr(TupleDescAttr(sql->table->rd_att, var->varattno - 1)->attname));
+  const char* name = NameStr(TupleDescAttr(sql->table->rd_att, var->varattno - 1)->attname);
+  appendStringInfoString(&sql->text, make_qualified_name(InvalidOid, nullptr, name));
 }
 
 /// False where the storage node can't compute it; what has been written then is void.
 bool append_expression(Sql* sql, const Node* expr) {
   switch (expr->type) {
     case T_Var:
-      append_column(sql, reinterpret_cast<const Var*>(expr));
+      append_column(sql, as<Var>(expr));
       return compares_alike(exprType(expr));
     case T_Const: {
-      const Const* constant = reinterpret_cast<const Const*>(expr);
+      const Const* constant = as<Const>(expr);
       if (!compares_alike(constant->consttype)) return false;
       append_literal(&sql->text, constant->consttype, constant->constvalue, constant->constisnull);
       return true;
@@ -67,20 +68,18 @@ bool append_expression(Sql* sql, const Node* expr) {
       appendStringInfoChar(&sql->text, '?');
       return compares_alike(exprType(expr));
     case T_OpExpr: {
-      const OpExpr* op = reinterpret_cast<const OpExpr*>(expr);
+      const OpExpr* op = as<OpExpr>(expr);
       if (op->opresulttype != BOOLOID || !compares_alike(type_of(linitial(op->args)))) return false;
-      if (!append_expression(sql, static_cast<Node*>(linitial(op->args)))) return false;
+      if (!append_expression(sql, as<Node>(linitial(op->args)))) return false;
       appendStringInfo(&sql->text, " %s ", NameStr(operator_row(op->opno)->oprname));
-      return append_expression(sql, static_cast<Node*>(lsecond(op->args)));
+      return append_expression(sql, as<Node>(lsecond(op->args)));
     }
     case T_BoolExpr: {
-      const BoolExpr* boolean = reinterpret_cast<const BoolExpr*>(expr);
+      const BoolExpr* boolean = as<BoolExpr>(expr);
       const char* separator = boolean->boolop == NOT_EXPR ? "NOT " : "";
       appendStringInfoChar(&sql->text, '(');
-      ListCell* cell;
-      foreach (cell, boolean->args) {
+      for (Node* argument : each<Node>(boolean->args)) {
         appendStringInfoString(&sql->text, separator);
-        const Node* argument = static_cast<Node*>(lfirst(cell));
         if (exprType(argument) != BOOLOID || IsA(argument, Var) || !append_expression(sql, argument)) return false;
         separator = boolean->boolop == AND_EXPR ? " AND " : " OR ";
       }
@@ -88,9 +87,9 @@ bool append_expression(Sql* sql, const Node* expr) {
       return true;
     }
     case T_NullTest: {
-      const NullTest* test = reinterpret_cast<const NullTest*>(expr);
+      const NullTest* test = as<NullTest>(expr);
       if (!IsA(test->arg, Var)) return false;
-      append_column(sql, reinterpret_cast<const Var*>(test->arg));
+      append_column(sql, as<Var>(test->arg));
       appendStringInfoString(&sql->text, test->nulltesttype == IS_NULL ? " IS NULL" : " IS NOT NULL");
       return true;
     }
@@ -103,18 +102,17 @@ bool append_expression(Sql* sql, const Node* expr) {
 List* append_filter(Sql* sql, List* clauses) {
   List* rest = NIL;
   const char* separator = " WHERE ";
-  ListCell* cell;
-  foreach (cell, clauses) {
+  for (Node* clause : each<Node>(clauses)) {
     int length = sql->text.len, params = list_length(sql->params);
     appendStringInfoString(&sql->text, separator);
-    if (enable_remote_filter && append_expression(sql, static_cast<Node*>(lfirst(cell)))) {
+    if (enable_remote_filter && append_expression(sql, clause)) {
       separator = " AND ";
       continue;
     }
     sql->text.data[sql->text.len = length] = '\0';
     sql->params = list_truncate(sql->params, params);
     sql->locations = list_truncate(sql->locations, params);
-    rest = lappend(rest, lfirst(cell));
+    rest = lappend(rest, clause);
   }
   return rest;
 }
@@ -123,10 +121,8 @@ List* append_filter(Sql* sql, List* clauses) {
 List* columns_to_read(List* tlist, List* quals) {
   List* columns = NIL;
   for (List* expressions : {tlist, quals}) {
-    ListCell* cell;
-    foreach (cell, pull_var_clause(reinterpret_cast<Node*>(expressions), PVC_RECURSE_PLACEHOLDERS)) {
-      if (!list_member(columns, lfirst(cell))) columns = lappend(columns, lfirst(cell));
-    }
+    for (Var* column : each<Var>(pull_var_clause(as<Node>(expressions), PVC_RECURSE_PLACEHOLDERS)))
+      if (!list_member(columns, column)) columns = lappend(columns, column);
   }
   return columns ? columns : list_make1(makeConst(INT4OID, -1, InvalidOid, 4, Int32GetDatum(1), false, true));
 }

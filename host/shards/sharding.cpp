@@ -2,7 +2,10 @@
 
 #include <cstdlib>
 
+#include "host/nodes/traversal.hpp"
 #include "host/shards/storage_connection.hpp"
+
+using namespace host;
 
 int MyXactFlags;
 
@@ -20,7 +23,7 @@ void take_row(void* context, char** source, unsigned columns) {
 }
 
 void drop_connection(AsyncStmtInfo* info) {
-  host::disconnect(info->conn);
+  disconnect(info->conn);
   connections = list_delete_ptr(connections, info);
   pfree(info);
 }
@@ -33,18 +36,13 @@ Oid GetRandomShard() {
 }
 
 Oid GetShardMasterNodeId(Oid shard) {
-  ListCell* cell;
-  foreach (cell, shards) {
-    const Shard_node_t* node = static_cast<Shard_node_t*>(lfirst(cell));
+  for (Shard_node_t* node : each<Shard_node_t>(shards))
     if (node->shard_id == shard) return node->svr_node_id;
-  }
   elog(ERROR, "shard %u has no master node", shard);
 }
 
 bool FindCachedShardNode(Oid shard, Oid node, Shard_node_t* record) {
-  ListCell* cell;
-  foreach (cell, shards) {
-    const Shard_node_t* known = static_cast<Shard_node_t*>(lfirst(cell));
+  for (Shard_node_t* known : each<Shard_node_t>(shards)) {
     if (known->shard_id != shard || known->svr_node_id != node) continue;
     *record = *known;
     return true;
@@ -53,18 +51,16 @@ bool FindCachedShardNode(Oid shard, Oid node, Shard_node_t* record) {
 }
 
 AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
-  ListCell* cell;
-  foreach (cell, connections) {
-    AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(lfirst(cell));
+  for (AsyncStmtInfo* info : each<AsyncStmtInfo>(connections)) {
     if (info->shard_id != shard || info->node_id != node_id) continue;
-    if (host::is_open(info->conn)) return info;
+    if (is_open(info->conn)) return info;
     drop_connection(info);
     break;
   }
   Shard_node_t node = {};
   if (!FindCachedShardNode(shard, node_id, &node))
     elog(ERROR, "storage node %u of shard %u is not known", node_id, shard);
-  st_mysql* connection = host::connect(node.hostaddr, node.port, node.user_name, node.passwd);
+  st_mysql* connection = connect(node.hostaddr, node.port, node.user_name, node.passwd);
   MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);
   AsyncStmtInfo* info = static_cast<AsyncStmtInfo*>(palloc(sizeof(AsyncStmtInfo)));
   *info = {connection, shard, node_id};
@@ -74,7 +70,7 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
 }
 
 void force_start_transaction(Oid shard, Oid node, bool) {
-  host::start_transaction(GetAsyncStmtInfoNode(shard, node, true, true)->conn);
+  start_transaction(GetAsyncStmtInfoNode(shard, node, true, true)->conn);
 }
 
 namespace host {

@@ -90,7 +90,6 @@ SortGroupClause* make_sort_clause(Index reference, Oid type, bool descending, bo
   type = operand_type(type);
   SortGroupClause* clause = makeNode(SortGroupClause);
   clause->tleSortGroupRef = reference;
-  clause->eqop = existing_operator("=", type, type)->oid;
   clause->sortop = existing_operator(descending ? ">" : "<", type, type)->oid;
   clause->nulls_first = nulls_first;
   clause->hashable = true;

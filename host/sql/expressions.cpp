@@ -136,7 +136,6 @@ Expr* make_aggregate(const Term& term, const FunctionRow& function, Expr* argume
   Aggref* call = makeNode(Aggref);
   call->aggfnoid = function.oid;
   call->aggtype = function.prorettype;
-  call->aggkind = 'n';
   call->aggstar = !argument;
   call->location = term.location;
   if (!argument) return &call->xpr;

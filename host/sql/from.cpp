@@ -33,9 +33,7 @@ RangeTblRef* add_subselect(const Source& source, const Scope& scope) {
   Query* query = scope.level.query;
   Query* subquery =
       analyse_subselect(*source.select, {scope.level, scope.outer, source.lateral ? scope.visible : nullptr});
-  RangeTblRef* reference = add_subquery(query, subquery, source.alias.c_str());
-  rt_fetch(reference->rtindex, query->rtable)->lateral = source.lateral;
-  return reference;
+  return add_subquery(query, subquery, source.alias.c_str());
 }
 
 JoinExpr* make_join(JoinType type, Node* left) {

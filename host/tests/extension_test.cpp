@@ -52,11 +52,11 @@ void begin(CustomScanState* node, EState* estate, int) {
 }
 
 void fail_through_trap(int row) {
-  PG_TRY();
-  { fail(row); }
-  PG_CATCH();
-  { pg_re_throw(); }
-  PG_END_TRY();
+  sigjmp_buf trap, *outer = PG_exception_stack;
+  PG_exception_stack = &trap;
+  if (sigsetjmp(trap, 0) == 0) fail(row);
+  PG_exception_stack = outer;
+  pg_re_throw();
 }
 
 /// The value of the node's one parameter, after running an init plan that is still pending.

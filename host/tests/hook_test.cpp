@@ -286,7 +286,7 @@ TEST_F(Hooks, AppendsKeepTheRecordsForPruning) {
   };
   for (const auto& [sql, expected] : cases) {
     auto parameters = as<ParamListInfoData>(palloc0(sizeof(ParamListInfoData) + sizeof(ParamExternData)));
-    parameters->params[parameters->numParams++] = {CStringGetTextDatum("v"), false, 0, TEXTOID};
+    parameters->params[parameters->numParams++] = {CStringGetTextDatum("v"), false, TEXTOID};
     PlanState* top;
     EState* estate =
         host::start_execution(host::plan_query(host::analyse(sql, {{"text", "v"}})), parameters, false, 0, &top);

@@ -133,17 +133,16 @@ TEST_F(Nodes, SetsAreSets) {
 TEST_F(Nodes, ListsShrinkAndGrowAtBothEnds) {
   auto text = [](List* list) { return std::string(nodeToString(list)); };
   List* list = lappend_int(lappend_int(lcons_int(1, NIL), 2), 3);
-  list = list_delete_int(list, 3);  // the tail moves with it
+  list = list_delete_cell(list, list->tail, lnext(list->head));  // the tail moves with it
   list = lappend_int(list, 4);
   EXPECT_EQ(text(list), "(1 2 4)");
   EXPECT_EQ(text(list_concat(list_copy(list), list_make2_int(7, 8))), "(1 2 4 7 8)");
   EXPECT_EQ(text(lappend_int(list_truncate(list_copy(list), 1), 9)), "(1 9)");
-  EXPECT_EQ(list_delete_first(list_make1_int(5)), NIL);
   List* names = list_make3(makeString(pstrdup("a")), makeString(pstrdup("b")), makeString(pstrdup("c")));
   List* others = list_make1(makeString(pstrdup("b")));
   EXPECT_TRUE(list_member(names, linitial(others)));
   EXPECT_FALSE(list_member_ptr(names, linitial(others)));
-  EXPECT_EQ(text(list_difference(names, others)), text(list_delete(names, linitial(others))));
+  EXPECT_EQ(text(list_difference(names, others)), text(list_delete_ptr(names, lsecond(names))));
 }
 
 TEST_F(Nodes, MemoryGoesWithItsContext) {
@@ -163,7 +162,7 @@ TEST_F(Nodes, MemoryGoesWithItsContext) {
     if (keep) data = static_cast<char*>(repalloc(data, size));
     for (Size i = 0; i < (keep ? std::min(size, old_size) : old_size); i++) ASSERT_EQ(data[i], filling);
     if (!keep && data) pfree(data);
-    if (!keep) data = static_cast<char*>(MemoryContextAlloc(inner, size));
+    if (!keep) data = static_cast<char*>(MemoryContextAllocZero(inner, size));
     ASSERT_EQ(GetMemoryChunkContext(data), inner);
     memset(data, filling = static_cast<char>(step), old_size = size);
   }

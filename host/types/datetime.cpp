@@ -10,7 +10,8 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr int64 second_us = 1000000, minute_us = 60 * second_us, hour_us = 60 * minute_us, day_us = 24 * hour_us;
+constexpr int64 day_us = host::microseconds_per_day, hour_us = day_us / 24, minute_us = hour_us / 60,
+                second_us = minute_us / 60;
 constexpr sys_days epoch = sys_days{year{2000} / 1 / 1};
 
 bool parse_date(const char** in, int64* days) {
