@@ -151,6 +151,12 @@ TEST(Aggregation, GroupsByCollationAndFloatsByTheirBits) {
   }
 }
 
+TEST(Aggregation, TheGroupOfNaNCountsEachDistinctValueOnce) {
+  GroupBy query{{var(1, FLOAT8)}, {aggregate("count(int4)", INT8, var(2, INT4), true)}};
+  for (Shape shape : shapes)
+    EXPECT_EQ(answer(query.plan(shape, table({FLOAT8, INT4}, {"nan|1", "nan|1", "nan|2", "nan|1"}))), Texts{"nan|2"});
+}
+
 TEST(Aggregation, GroupsComeInTheOrderOfTheirSlots) {
   // Five rows make 8 slots grow to 16, but four don't.
   for (auto [keys, slots] :

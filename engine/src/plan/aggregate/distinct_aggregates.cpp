@@ -35,7 +35,8 @@ Deduplication DistinctAggregates::make_distinct_deduplcation(const ScalarAggref&
     collations.insert(collations.end(), state_.collations->begin(), state_.collations->end());
   }
   if (state_.aggkind == AggSplitKind::Final) keys = as_columns(std::move(keys), 1);
-  return Deduplication(std::move(keys), collations, call.distinct_rows);
+  size_t group_keys = keys.size() - call.children_.size();
+  return Deduplication(std::move(keys), collations, call.distinct_rows, group_keys);
 }
 
 uint64_t DistinctAggregates::block_number(const ScalarAggref& call) const {

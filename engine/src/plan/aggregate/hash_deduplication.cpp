@@ -6,8 +6,12 @@
 
 namespace engine {
 
-Deduplication::Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct)
-    : keys_(std::move(keys)), collations_(lookup_collations(collations)), seen_(GroupTable({}, ndistinct)) {}
+Deduplication::Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct,
+                             size_t group_keys)
+    : keys_(std::move(keys)),
+      group_keys_(group_keys),
+      collations_(lookup_collations(collations)),
+      seen_(GroupTable({}, ndistinct)) {}
 
 /// Adds the rows that hold a NaN to an ascending list: the table, which compares bytes, takes them for equal.
 static void add_nan_rows(const Column& column, std::vector<uint64_t>& rows) {
@@ -28,7 +32,7 @@ void Deduplication::put(const ScalarExecState& input) {
   std::vector<Column> columns = evaluate(keys_, input);
   auto first_rows = seen_->add_groupkeys(encode_keys(columns, collations_, NullInKey::IsAValue)).new_rows;
   std::vector<uint64_t> new_rows(first_rows.begin(), first_rows.end());
-  for (const Column& column : columns) add_nan_rows(column, new_rows);
+  for (size_t j = 0; j < columns.size() - group_keys_; j++) add_nan_rows(columns[j], new_rows);
   if (new_rows.empty()) return;
 
   for (Column& column : columns) column = column.permute(new_rows);

@@ -14,7 +14,9 @@ namespace engine {
 class Deduplication {
  public:
   /// There is a name of a collation, or none, for each key. `ndistinct` is a guess at the number of distinct rows.
-  Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct);
+  /// The last `group_keys` keys are those of a GROUP BY, where NaNs with the same bytes are one group.
+  Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct,
+                size_t group_keys = 0);
 
   void put(const ScalarExecState& input);
   /// A column for each key, and each row where it first occurred. No block is empty. The table's memory is given back.
@@ -22,6 +24,7 @@ class Deduplication {
 
  private:
   ExprList keys_;
+  size_t group_keys_;
   Collations collations_;
   std::optional<GroupTable> seen_;
   std::vector<DataBlock> blocks_;
