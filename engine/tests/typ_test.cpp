@@ -291,19 +291,12 @@ TEST(Decimal, AgreesWithExactNumbers) {
 
 TEST(Decimal, Orders) {
   Scope scope;
-  std::vector<std::optional<std::string>> ascending;
+  std::vector<Decimal> ascending;
   for (const char* text : {"-10000", "-1.50001", "-1.5", "-0.0001", "0", "0.0001", "1.5", "1.50001", "10000", "nan"})
-    ascending.push_back(bytes(Decimal::from_str(text, scope)));
-  for (bool descending : {false, true}) {
-    for (bool nulls_first : {false, true}) {
-      std::vector<std::optional<std::string>> order = ascending;
-      if (descending) std::reverse(order.begin(), order.end());
-      order.emplace(nulls_first ? order.begin() : order.end());
-      for (size_t i = 0; i < order.size(); i++)
-        for (size_t k = 0; k < order.size(); k++)
-          EXPECT_EQ(decimal_sort_less({nulls_first, descending}, order[i], order[k]), i < k) << i << ", " << k;
-    }
-  }
+    ascending.push_back(Decimal::from_str(text, scope));
+  for (size_t i = 0; i < ascending.size(); i++)
+    for (size_t k = 0; k < ascending.size(); k++)
+      EXPECT_TRUE((ascending[i] <=> ascending[k]) == (i <=> k)) << i << ", " << k;
 }
 
 // Columns come from other processes. What their bytes mean may be nonsense, but nothing is read or written elsewhere.

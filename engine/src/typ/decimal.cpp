@@ -486,11 +486,4 @@ std::strong_ordering Decimal::compare_digits(std::string_view left, std::string_
   return x.sign_ < 0 ? compare_magnitudes(y, x) : compare_magnitudes(x, y);
 }
 
-bool decimal_sort_less(DecimalSortContext context, std::optional<std::string_view> left,
-                       std::optional<std::string_view> right) {
-  if (!left || !right) return context.nulls_first ? !left && right : left && !right;
-  auto order = Decimal::from_bytes(*left) <=> Decimal::from_bytes(*right);
-  return context.descending ? order > 0 : order < 0;
-}
-
 }  // namespace engine

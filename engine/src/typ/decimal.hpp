@@ -108,13 +108,4 @@ class Decimal {
   int16_t sign_, weight_;
 };
 
-/// Where a sort puts nulls, whatever the direction of the numbers.
-struct DecimalSortContext {
-  bool nulls_first, descending;
-};
-
-/// Whether one entry of a DECIMAL column, null or a binary form, comes strictly before another.
-bool decimal_sort_less(DecimalSortContext context, std::optional<std::string_view> left,
-                       std::optional<std::string_view> right);
-
 }  // namespace engine
