@@ -214,6 +214,17 @@ TEST(MergeSort, PutsLongRunsTogetherFromSeveralPartitions) {
   }
 }
 
+TEST(MergeSort, TakesALargeBlockInParts) {
+  std::mt19937_64 random(4);
+  Rows rows = random_rows(random, {INT4}, 10000, 10000);
+  auto input = [&] { return source({INT4}, blocks_of({INT4}, rows, rows.size())); };
+  auto sorted = run_task(sort_of(by_number, {INT4}, input()));
+  expect_sorted(by_number, rows, rows_of(sorted));
+  EXPECT_EQ(sorted.size(), 3u);
+  expect_sorted(by_number, rows, rows_of(run_task(limit_of(50, 0, sort_of(by_number, {INT4}, input(), ample_memory)))),
+                50);
+}
+
 TEST(MergeState, CutsPairsIntoPartitionsThatFollowEachOther) {
   std::mt19937_64 random(3);
   Sort sort = Sort::of(by_number);
@@ -224,7 +235,7 @@ TEST(MergeState, CutsPairsIntoPartitionsThatFollowEachOther) {
     for (int32_t number : numbers) rows.push_back({MatValue{INT4, number}});
     SBlocks run;
     for (const DataBlock& block : blocks_of({INT4}, rows, 1 + random() % 5))
-      run.append(store->add(sort_one(sort, block)));
+      run.append(store->add(with_entries(sort, block)));
     return run;
   };
   auto partitions = [&](const Numbers& left, const Numbers& right, size_t rows) {
@@ -334,6 +345,28 @@ TEST(MergeSort, LeavesNoFileWhenItsReaderStopsEarly) {
     runtime.task_end(id);
     EXPECT_EQ(open_sort_files().size(), 0u);
   }
+}
+
+TEST(MergeSort, LogsItsPhasesAndACancel) {
+  auto run_sorts = [] {
+    setenv("ENGINE_LOG", "engine::plan::sort::plan=info", 1);
+    run_task(sort_of(by_number, {INT4}, scattered_numbers(3000)), {.sort_concurrency = 2});
+    Task canceler = task([](PlanExecuteContext& ctx) -> Async<void> {
+      ctx.session->cancel();
+      co_await send(ctx, DataBlock());
+    });
+    canceler.resultattrs = std::make_shared<Types>(Types{INT4});
+    run_task(limit_of(1, 0, sort_of(by_number, {INT4}, std::move(canceler), ample_memory)));
+    std::_Exit(0);
+  };
+  auto line = [](const std::string& text) { return "[^\n]*] " + text + "\n"; };
+  const std::string time = "[0-9.]+(n|µ|m)?s";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, whose log isn't set up yet
+  EXPECT_EXIT(run_sorts(), testing::ExitedWithCode(0),
+              "^(" + line("local (sort: [01]|merge 0 of phase 1), time elapsed: " + time + " ") + "){3}" +
+                  line("global partition of phase 0, time elapsed:" + time) +
+                  line("global merge of phase 0, time elapsed:" + time) +
+                  line("Session is marked canceled, break loop\\.\\.") + "$");
 }
 
 TEST(MergeSort, TravelsButItsWorkersDoNot) {

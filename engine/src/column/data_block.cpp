@@ -45,6 +45,12 @@ static auto& checked(List& columns, size_t i) {
   return columns[i];
 }
 
+DataBlock DataBlock::slice(size_t offset, size_t len) const {
+  DataBlock part = *this;
+  if (offset > 0 || len != num_rows()) part.columns = slice_columns(columns, offset, len);
+  return part;
+}
+
 const Column& DataBlock::column(size_t i) const { return checked(columns, i); }
 const std::optional<Column>& SparseDataBlock::column(size_t i) const { return checked(columns, i); }
 

@@ -29,6 +29,8 @@ class DataBlock {
 
   /// Keeps the rows for which the BOOL column is valid and true. If that is every row, nothing is touched.
   void shrink_unordered(const Column& filter);
+  /// Shares the rows' memory.
+  DataBlock slice(size_t offset, size_t len) const;
   /// Row k of the result is row `rows[k]` of this block.
   DataBlock permute(std::span<const uint64_t> rows) const;
 

@@ -14,12 +14,11 @@ struct RowRange {
   uint64_t seen = 0;
 
   /// What passes of the input's next block; none while the input hasn't come to the range.
-  std::optional<DataBlock> cut(DataBlock block) {
+  std::optional<DataBlock> cut(const DataBlock& block) {
     uint64_t start = std::exchange(seen, seen + block.num_rows());
     if (seen <= first) return std::nullopt;
     uint64_t from = std::max(first, start), to = std::min(end, seen);
-    if (to - from < block.num_rows()) block.columns = slice_columns(block.columns, from - start, to - from);
-    return block;
+    return block.slice(from - start, to - from);
   }
   bool complete() const { return seen >= end; }
 };
@@ -58,7 +57,7 @@ Async<void> Limit::execute(PlanExecuteContext& ctx) const {
   RowRange range = evaluate_range(*this, ctx);
   Input input = co_await start_child(ctx, {.row_limit = range.end});
   while (auto block = co_await next_block(ctx, input)) {
-    if (auto part = range.cut(std::move(*block))) co_await send(ctx, project(ctx, targetlist, std::move(*part)));
+    if (auto part = range.cut(*block)) co_await send(ctx, project(ctx, targetlist, std::move(*part)));
     if (range.complete()) break;  // dropping the input ends the child
   }
 }

@@ -124,9 +124,11 @@ KeyedBlock reorder_data(const Sort& sort, const KeyedBlock& rows, std::span<cons
   return {std::move(entries), rows.block.permute(numbers)};
 }
 
-SortedBlock sort_one(const Sort& sort, DataBlock block) {
-  KeyedBlock rows = with_entries(sort, std::move(block));
-  return reorder_data(sort, rows, sort_common(sort, rows));
+std::vector<std::span<const uint64_t>> in_blocks(std::span<const uint64_t> numbers) {
+  std::vector<std::span<const uint64_t>> parts;
+  for (size_t start = 0; start < numbers.size(); start += sorted_block_rows)
+    parts.push_back(numbers.subspan(start, std::min(sorted_block_rows, numbers.size() - start)));
+  return parts;
 }
 
 }  // namespace engine

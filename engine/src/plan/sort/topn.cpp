@@ -53,7 +53,13 @@ TopNSort::TopNSort(const Sort& sort, const ColumnTypes& types) : sort_(sort), or
 }
 
 void TopNSort::add(const DataBlock& block) {
-  if (sort_.limit == 0 || block.num_rows() == 0) return;
+  if (sort_.limit == 0) return;
+  // An aggregation sends all its groups in one block. Taken whole, they would all be collected and sorted.
+  for (size_t start = 0, rows = block.num_rows(); start < rows; start += sorted_block_rows)
+    add_part(block.slice(start, std::min(sorted_block_rows, rows - start)));
+}
+
+void TopNSort::add_part(const DataBlock& block) {
   if (!cutoff_) return collect(block, all_rows(block.num_rows()));
 
   std::vector<uint64_t> rows = candidates(sort_, block, cutoff_->block);
@@ -81,8 +87,7 @@ std::vector<DataBlock> TopNSort::finalize() && {
   KeyedBlock collected = with_entries(sort_, DataBlock::from_builders(collected_));
   std::vector<uint64_t> wanted = sort_common(sort_, collected);
   std::vector<DataBlock> blocks;
-  for (size_t start = 0; start < wanted.size(); start += sorted_block_rows)
-    blocks.push_back(collected.block.permute({&wanted[start], std::min(sorted_block_rows, wanted.size() - start)}));
+  for (std::span<const uint64_t> part : in_blocks(wanted)) blocks.push_back(collected.block.permute(part));
   return blocks;
 }
 

@@ -19,6 +19,7 @@ class TopNSort {
   std::vector<DataBlock> finalize() &&;
 
  private:
+  void add_part(const DataBlock& block);
   void collect(const DataBlock& block, std::span<const uint64_t> rows);
   void cut();
 
