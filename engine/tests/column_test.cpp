@@ -208,6 +208,12 @@ TEST(MutableColumn, TakesRowsOfItsKindAndValuesOfItsType) {
             "fault: Got unexpected value:BINARY([97])");
 }
 
+TEST(MutableColumn, TooMuchTextIsAnErrorAndNoFault) {
+  Column text = repeated(ColumnType::BINARY, Value{ColumnType::BINARY, std::string_view(std::string(1 << 20, 'x'))}, 1);
+  EXPECT_EQ(failure([&] { text.permute(std::vector<uint64_t>(2048, 0)); }),
+            "offset overflow: the texts or decimals in one column of a block exceed 2147483647 bytes");
+}
+
 TEST(DataBlock, FiltersAllColumnsOrTouchesNone) {
   Column numbers = column_of(ColumnType::INT4, random_rows(ColumnType::INT4, 4));
   Column texts = column_of(ColumnType::BINARY, random_rows(ColumnType::BINARY, 4));

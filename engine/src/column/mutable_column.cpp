@@ -73,7 +73,7 @@ void MutableColumn::extend_column_range(const Column& column, size_t start, size
     } else if constexpr (std::is_same_v<T, std::string_view>) {
       const int32_t* from = rows.offsets + start;
       size_t bytes = from[count] - from[0];
-      check_size(data_.size() + bytes);
+      check_column_bytes(data_.size() + bytes);
       int32_t shift = int32_t(data_.size()) - from[0];
       data_.append(rows.data + from[0], bytes);
       auto* to = reinterpret_cast<int32_t*>(values_.extend(count * 4));
@@ -85,8 +85,9 @@ void MutableColumn::extend_column_range(const Column& column, size_t start, size
   len_ += count;
 }
 
-void MutableColumn::check_size(size_t bytes) {
-  if (bytes > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
+void check_column_bytes(size_t bytes) {
+  if (bytes > INT32_MAX)
+    throw Error::internal("offset overflow: the texts or decimals in one column of a block exceed 2147483647 bytes");
 }
 
 template <class T>
@@ -95,7 +96,7 @@ void MutableColumn::repeat_element(const T& value, size_t count) {
     bits_.append_equal(count, value);
   } else if constexpr (std::is_same_v<T, std::string_view>) {
     size_t end = data_.size(), bytes = count * value.size();
-    check_size(end + bytes);
+    check_column_bytes(end + bytes);
     auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
     char* to = reinterpret_cast<char*>(data_.extend(bytes));
     for (size_t i = 0; i < count; i++, to += value.size()) {
@@ -163,7 +164,7 @@ void MutableColumn::gather(size_t count, bool nulls, Each each, std::optional<si
       most_bytes = bytes;
     }
     size_t end = data_.size();
-    check_size(end + *most_bytes);
+    check_column_bytes(end + *most_bytes);
     data_.reserve(end + *most_bytes);
     auto* ends = reinterpret_cast<int32_t*>(values_.extend(count * 4));
     each([&, data = data_.as<char>()](const Source<T>& from, size_t i) {

@@ -6,6 +6,9 @@
 
 namespace engine {
 
+/// Offsets have 32 bits. It is a query's data that outgrows them, so this is an `Error`, not a fault.
+void check_column_bytes(size_t bytes);
+
 class MutableColumn {
  public:
   explicit MutableColumn(ColumnType type, size_t capacity = 0);
@@ -59,7 +62,6 @@ class MutableColumn {
   void gather(size_t count, bool nulls, Each each, std::optional<size_t> most_bytes = {});
   template <class Each>
   void gather_from(const Column& column, size_t count, Each each);
-  static void check_size(size_t bytes);
   BitmapBuilder& validity();
   [[noreturn]] void wrong_kind() const;
 
@@ -81,7 +83,7 @@ void MutableColumn::push_element(const T& value) {
     bits_.push(value);
   } else if constexpr (std::is_same_v<T, std::string_view>) {
     data_.append(value.data(), value.size());
-    check_size(data_.size());
+    check_column_bytes(data_.size());
     int32_t end = int32_t(data_.size());
     std::memcpy(values_.extend(4), &end, 4);
   } else {

@@ -2,7 +2,7 @@
 // For operators whose rows cost more than a look at whether anybody wants them: a row that is null, or that the mask
 // leaves out, is skipped.
 
-#include "column/column.hpp"
+#include "column/mutable_column.hpp"
 #include "error.hpp"
 #include "typ/decimal.hpp"
 
@@ -43,7 +43,7 @@ Column make_decimals(size_t rows, const Bitmap& validity, const Bitmap& mask, Nu
     }
     *++end = int32_t(data.size());
   }
-  if (data.size() > INT32_MAX) fault("offset overflow: a column holds at most 2147483647 bytes");
+  check_column_bytes(data.size());
   return Column::of_bytes(ColumnType::DECIMAL, std::move(offsets), std::move(data), validity);
 }
 

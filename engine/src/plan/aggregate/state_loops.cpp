@@ -35,8 +35,6 @@ void check_partial_states(const Column& partials, size_t size) {
                             " bytes, but needs " + std::to_string(size));
 }
 
-void output_too_large() { throw Error::internal("A column of the aggregation's output exceeds 2147483647 bytes"); }
-
 Column expect_type(ColumnType type, Column column) {
   if (column.atttype == type) return column;
   for_each_valid(column, [&](size_t i) { unexpected_value(*column.row(i), type); });

@@ -67,24 +67,17 @@ T wrapping_add(T a, std::type_identity_t<T> b) {
 template <class T>
 inline constexpr ColumnType number_type = ColumnType(std::ranges::find(kinds, kind_for<T>) - kinds);
 
-[[noreturn]] void output_too_large();
-
 /// A column with a row for each state: `value(state)` gives an optional value of the type's rows.
 template <class State, class Read>
 Column read_states(ColumnType type, States states, Read value) {
   constexpr size_t fetched_ahead = 16;
   MutableColumn column(type, states.size());
-  size_t bytes = 0;
   for (size_t i = 0; i < states.size(); i++) {
     if (i + fetched_ahead < states.size()) __builtin_prefetch(&states.at<State>(i + fetched_ahead));
-    auto row = value(states.at<const State>(i));
-    if (!row) {
+    if (auto row = value(states.at<const State>(i)))
+      column.push(*row);
+    else
       column.push_null();
-      continue;
-    }
-    if constexpr (std::is_same_v<decltype(row), std::optional<std::string_view>>)
-      if ((bytes += row->size()) > INT32_MAX) output_too_large();
-    column.push(*row);
   }
   return column.task_as_column();
 }
