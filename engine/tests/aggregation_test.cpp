@@ -215,8 +215,10 @@ TEST(Aggregation, AWildGuessAtTheGroupsTakesLittleMemory) {
   GTEST_SKIP() << "the sanitizers take memory for what is never touched";
 #endif
   long before = peak_mib();
-  GroupBy query{{var(1, INT4)}, {}, 100'000'000};  // a GiB of slots
-  EXPECT_EQ(answer(query.plan(Shape::Simple, table({INT4}, numbers_below(2000), 4096))).size(), 2000u);
+  for (uint64_t guess : {uint64_t(100'000'000), UINT64_MAX}) {  // a GiB of slots, and more than there is
+    GroupBy query{{var(1, INT4)}, {}, guess};
+    EXPECT_EQ(answer(query.plan(Shape::Simple, table({INT4}, numbers_below(2000), 4096))).size(), 2000u);
+  }
   EXPECT_LT(peak_mib() - before, 100);
 }
 

@@ -35,9 +35,10 @@ static constexpr size_t key_width = 0;
 template <size_t width>
 constexpr size_t key_width<FixedKeys<width>> = width;
 
+/// Above a few joins the planner's guess can be any number. A table that really needs more slots grows to them.
 static size_t first_size(uint64_t expected_groups) {
-  if (expected_groups >= uint64_t(1) << 58) fault("capacity overflow");
-  return std::bit_ceil(expected_groups + 1);
+  constexpr uint64_t most_slots = 1 << 28;
+  return std::bit_ceil(std::min(expected_groups, most_slots - 1) + 1);
 }
 
 GroupTable::GroupTable(std::vector<std::byte> fresh_states, uint64_t expected_groups)
