@@ -162,14 +162,11 @@ Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel
   call.StartCall(nullptr);  // corked: the headers leave with the request, and there is nothing to wait for
   co_await Operation([&](void* tag) { call.WriteLast(request, {}, tag); });
 
-  bool decodable = true;
-  for (grpc::ByteBuffer bytes;;) {
-    bool received = co_await Operation([&](void* tag) { call.Read(&bytes, tag); });
+  for (;;) {
+    auto bytes = std::make_shared<grpc::ByteBuffer>();
+    bool received = co_await Operation([&](void* tag) { call.Read(bytes.get(), tag); });
     if (!received) break;
-    std::optional<ForeignResponse> reply = decode(bytes);
-    decodable = reply.has_value();
-    bool wanted = false;
-    if (reply) wanted = co_await items.send(std::move(*reply));
+    bool wanted = co_await items.send(std::move(bytes));
     if (!wanted) {
       context->TryCancel();
       break;
@@ -179,7 +176,6 @@ Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel
   // The replies also end when the executor dies. Only the status tells.
   grpc::Status status;
   co_await Operation([&](void* tag) { call.Finish(&status, tag); });
-  if (!decodable) status = grpc::Status(grpc::StatusCode::INTERNAL, "a reply cannot be decoded");
   if (!status.ok()) co_await items.send(status_text(address, status));
 }
 
@@ -197,8 +193,8 @@ GiveUp give_up_after(std::chrono::nanoseconds time) {
   return [end = Clock::now() + time] { return Clock::now() >= end; };
 }
 
-ResponseStream::ResponseStream(std::shared_ptr<grpc::ClientContext> call, Receiver<Item> items)
-    : call_(std::move(call)), items_(std::move(items)) {}
+ResponseStream::ResponseStream(std::string address, std::shared_ptr<grpc::ClientContext> call, Receiver<Item> items)
+    : address_(std::move(address)), call_(std::move(call)), items_(std::move(items)) {}
 
 ResponseStream::~ResponseStream() {
   if (call_) call_->TryCancel();
@@ -211,7 +207,10 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
     co_return std::nullopt;
   }
   if (auto* status = std::get_if<std::string>(&*item)) fault(*status);
-  co_return std::get<ForeignResponse>(std::move(*item));
+  // Decoding copies the whole body. The one thread that receives for all streams has no time for that.
+  std::optional<ForeignResponse> reply = decode(*std::get<std::shared_ptr<grpc::ByteBuffer>>(*item));
+  if (!reply) fault(status_text(address_, {grpc::StatusCode::INTERNAL, "a reply cannot be decoded"}));
+  co_return reply;
 }
 
 Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address, GiveUp give_up) {
@@ -247,7 +246,7 @@ Async<ResponseStream> ForeignExecutorClient::call(const char* method, const Requ
   Channel<ResponseStream::Item> items(replies_ahead);
   spawn_here(
       converse(address_, channel_, std::move(path), context, grpc::ByteBuffer(&bytes, 1), std::move(items.sender)));
-  co_return ResponseStream(std::move(context), std::move(items.receiver));
+  co_return ResponseStream(address_, std::move(context), std::move(items.receiver));
 }
 
 Async<ForeignResponse> ForeignExecutorClient::call_for_one(const char* method, const Request& request,

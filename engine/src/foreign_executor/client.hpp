@@ -13,6 +13,7 @@
 #include "async/channel.hpp"
 
 namespace grpc {
+class ByteBuffer;
 class Channel;
 class ClientContext;
 }  // namespace grpc
@@ -34,10 +35,10 @@ struct ForeignResponse {
 /// The replies to a call. Dropping them cancels it.
 class ResponseStream {
  public:
-  /// A reply, or the text of the status that the call has failed with.
-  using Item = std::variant<ForeignResponse, std::string>;
+  /// The bytes of a reply, or the text of the status that the call has failed with.
+  using Item = std::variant<std::shared_ptr<grpc::ByteBuffer>, std::string>;
 
-  ResponseStream(std::shared_ptr<grpc::ClientContext> call, Receiver<Item> items);
+  ResponseStream(std::string address, std::shared_ptr<grpc::ClientContext> call, Receiver<Item> items);
   ResponseStream(ResponseStream&&) = default;
   ~ResponseStream();
 
@@ -49,6 +50,7 @@ class ResponseStream {
   Async<std::optional<ForeignResponse>> next();
 
  private:
+  std::string address_;
   std::shared_ptr<grpc::ClientContext> call_;  // until it has ended
   Receiver<Item> items_;
 };
