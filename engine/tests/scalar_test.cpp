@@ -98,6 +98,19 @@ TEST(ScalarCoalesce, TakesTheFirstValueOfEachRow) {
   for (size_t i = 0; i < 100; i++) EXPECT_EQ(std::get<int32_t>(result.row(i)->payload), i == 70 ? 7 : 1);
 }
 
+TEST(ScalarCoalesce, AsksNoFurtherThanTheFirstValueOfOneRow) {
+  std::optional<Value> results[] = {std::nullopt, Value{ColumnType::INT4, 7}};
+  auto result_of = [](uint64_t aggno) {
+    auto aggregate = std::make_shared<ScalarAggref>();
+    aggregate->aggno = aggno;
+    return aggregate;
+  };
+  ScalarExecState state{.aggref_slot = AggrefValues(results)};
+  EXPECT_EQ(ScalarCoalesce({result_of(0), result_of(1), std::make_shared<Failing>()}).eval(state),
+            (MatValue{ColumnType::INT4, 7}));
+  EXPECT_FALSE(ScalarCoalesce({result_of(0), result_of(0)}).eval(state));
+}
+
 TEST(NumCast, CutsAndSaturates) {
   double inf = std::numeric_limits<double>::infinity();
   struct {

@@ -21,14 +21,12 @@ T* pointer_in(ListCell* cell) {
   return static_cast<T*>(lfirst(cell));
 }
 inline int int_in(ListCell* cell) { return lfirst_int(cell); }
-inline Oid oid_in(ListCell* cell) { return lfirst_oid(cell); }
 
 template <class T>
 ListItems<T*, pointer_in<T>> each(const List* list) {
   return {list_head(list)};
 }
 inline ListItems<int, int_in> each_int(const List* list) { return {list_head(list)}; }
-inline ListItems<Oid, oid_in> each_oid(const List* list) { return {list_head(list)}; }
 
 /// Every node and list begins with its tag.
 template <class T>

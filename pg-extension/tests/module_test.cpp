@@ -1,9 +1,11 @@
 // The module as the server sees it: loaded, planned with, run over a real storage node, failing and cancelled.
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "host/host.h"
@@ -184,6 +186,26 @@ TEST_F(Module, WaitsAndCanBeCancelled) {
   }
   EXPECT_EQ(MemoryContextMemAllocated(TopMemoryContext), before);
   EXPECT_EQ(run("SELECT word FROM few").size(), 3u);
+}
+
+/// The allocator reads its options when a program starts, so this happens in a new one.
+TEST(HeapProfile, IsWrittenOnRequest) {
+  if (!dlsym(RTLD_DEFAULT, "mallctl")) GTEST_SKIP() << "the sanitizers have an allocator of their own";
+  auto dump = [] {
+    std::string folder = std::filesystem::temp_directory_path() / "profile.XXXXXX";
+    std::filesystem::current_path(mkdtemp(folder.data()));
+    host::Server server;
+    server.load(MODULE);
+    server.set("extension.enable_jemalloc_profile", "on");
+    server.set("extension.dump_jemalloc_profile", "on");
+    std::cerr << std::ifstream("profile.out").rdbuf();
+    std::filesystem::remove_all(folder);
+    _exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("MALLOC_CONF", "prof:true", true);
+  EXPECT_EXIT(dump(), testing::ExitedWithCode(0), "^heap_v2/");
+  unsetenv("MALLOC_CONF");
 }
 
 }  // namespace

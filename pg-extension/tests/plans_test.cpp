@@ -164,6 +164,12 @@ TEST(Plans, AppendsAndPruning) {
        "loop(seq,append(append(index"},
       {"SELECT x.id, y.id FROM heap1 x JOIN nested y ON y.id = x.a AND y.s <> x.s", inner,
        "loop(seq,append(append(index"},
+      // Steps that are united and intersected.
+      {"SELECT x.id, y.id FROM heap1 x JOIN listed y ON y.t = x.t WHERE y.t = '' OR y.t > 'a'", inner,
+       "loop(seq,append(index,index))"},
+      // One partition is too small to have a lookup of its own.
+      {"SELECT x.id, y.id FROM heap1 x JOIN listed y ON y.t = x.t WHERE y.t > ''",
+       inner + "test.listed_a=1 enable_custom_seqscan=off", "append(index,index,index)"},
       {"SELECT x.id, y.id FROM heap1 x JOIN ranged y ON y.a = x.s", inner + "random_page_cost=0",
        "(motion(seq),append(motion(index)"},
   });

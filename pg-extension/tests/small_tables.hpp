@@ -179,7 +179,7 @@ class Judge {
     std::istringstream words(settings);
     for (std::string word; words >> word;) {
       std::string name = word.substr(0, word.find('=')), value = word.substr(name.size() + 1);
-      if (std::ranges::count(small_table_names, name)) {
+      if (std::ranges::count(small_table_names, name) || name.starts_with("test.")) {  // a table or a partition
         server.believe_rows(name, std::stod(value));
         continue;
       }

@@ -36,15 +36,6 @@ SpillFile::SpillFile(const std::function<std::string()>& next_name) {
   }
 }
 
-SpillFile::SpillFile(SpillFile&& other) noexcept { *this = std::move(other); }
-
-SpillFile& SpillFile::operator=(SpillFile&& other) noexcept {
-  std::swap(path_, other.path_);
-  std::swap(descriptor_, other.descriptor_);
-  std::swap(size_, other.size_);
-  return *this;
-}
-
 SpillFile::~SpillFile() {
   if (descriptor_ >= 0) close(descriptor_);
 }

@@ -24,8 +24,7 @@ class SpillFile {
 
   /// Takes the first name that is free: other processes spill into the same directory.
   explicit SpillFile(const std::function<std::string()>& next_name);
-  SpillFile(SpillFile&& other) noexcept;
-  SpillFile& operator=(SpillFile&& other) noexcept;
+  SpillFile(const SpillFile&) = delete;
   ~SpillFile();
 
   /// Returns when all that `write` has put into the sink is in the file.
