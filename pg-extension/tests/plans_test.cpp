@@ -236,6 +236,8 @@ TEST(Plans, UnionsAndSubqueries) {
       {"(SELECT a FROM heap1 UNION SELECT s FROM heap1) UNION ALL SELECT m FROM heap1", "", "!unique"},
       {"SELECT a + 1 FROM heap1 WHERE $1 = 5 UNION SELECT a FROM heap1", "", "!unique"},
       {"SELECT a FROM heap1 WHERE id < (SELECT count(*) FROM own) UNION SELECT s FROM heap1", "", "!unique"},
+      // No memory has room for as many rows as are expected here.
+      {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.s = y.s UNION SELECT a FROM heap2", "heap1=100000000", "unique("},
       {"SELECT FROM heap1 UNION SELECT FROM heap2", "", "!unique"},
       {"SELECT count(*) FROM (SELECT a FROM heap1 GROUP BY a) x", "", "agg(subquery(motion(agg("},
       {"SELECT count(*) FROM (SELECT a FROM heap1 UNION SELECT a FROM heap2) x", "", "agg(subquery(unique("},

@@ -57,9 +57,9 @@ const PlanState* nth_child(const CustomScanState* state, int n) {
   return list_nth_node(PlanState, state->custom_ps, n);
 }
 
-uint64_t estimated_rows(const CustomScanState* state) {
-  double rows = state->ss.ps.plan->plan_rows;
-  return rows >= 0x1p64 ? UINT64_MAX : rows > 0 ? uint64_t(rows) : 0;
+uint64_t expected_groups(double estimate) {
+  constexpr double most_believed = 1 << 24;
+  return estimate > 0 ? uint64_t(std::min(estimate, most_believed)) : 0;
 }
 
 std::vector<std::optional<std::string>> collation_name_list(const List* exprs) {

@@ -78,8 +78,9 @@ Task bind_custom_project(const CustomProjectState* state, TaskBuilder& task);
 
 /// A plan state below the node.
 const PlanState* nth_child(const CustomScanState* state, int n = 0);
-/// How many rows the planner expects of the node.
-uint64_t estimated_rows(const CustomScanState* state);
+/// What a hash table is made for before its first row. Estimates over joins may be far beyond any memory, and a table
+/// that is too small grows.
+uint64_t expected_groups(double estimate);
 /// The collation of each expression; none where it has none.
 std::vector<std::optional<std::string>> collation_name_list(const List* exprs);
 

@@ -28,7 +28,7 @@ static void bind_aggregates(Expr& expr, const CustomGroupAggState* state, TaskBu
     if (!call) return;
     std::unique_ptr<AggregateFunction> function = make_aggfn(*call);
     if (!function) fault("the engine has no aggregate " + call->signature);
-    if (call->distinct) function->aggref_mut().distinct_rows = distinct_rows(state, call->location);
+    if (call->distinct) function->aggref_mut().distinct_rows = expected_groups(distinct_rows(state, call->location));
     functions.push_back(std::move(function));
   });
 }
@@ -36,7 +36,7 @@ static void bind_aggregates(Expr& expr, const CustomGroupAggState* state, TaskBu
 Task bind_custom_hashgrouping(const CustomGroupAggState* state, TaskBuilder& task) {
   task.child(nth_child(state));
   AggSplitKind phase = phase_of(state->aggsplit);
-  AggState grouping{.numGroups = estimated_rows(state)};
+  AggState grouping{.numGroups = expected_groups(plan_of(state)->scan.plan.plan_rows)};
   if (state->groupby_clauses) {
     grouping.group_columns = task.expressions(state->groupby_clauses);
     grouping.collations = collation_name_list(state->groupby_clauses);

@@ -8,7 +8,7 @@ Task bind_custom_unique(const CustomUniqueState* state, TaskBuilder& task) {
   Unique unique;
   unique.unique_clauses = task.targetlist(state->targetlist).value();
   unique.collations = collation_name_list(state->targetlist);
-  unique.ndistinct = estimated_rows(state);
+  unique.ndistinct = expected_groups(plan_of(state)->scan.plan.plan_rows);
   return task.finish(std::move(unique));
 }
 
