@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <regex>
@@ -9,9 +7,10 @@
 
 #include "datadir.hpp"
 #include "failure.hpp"
+#include "joins.hpp"
+#include "limited.hpp"
 #include "plan/hashjoin/algorithm.hpp"
 #include "plan/hashjoin/join_keys.hpp"
-#include "rows.hpp"
 #include "scalar/param.hpp"
 
 using namespace engine;
@@ -21,9 +20,6 @@ using Texts = std::vector<std::string>;
 namespace fs = std::filesystem;
 
 namespace {
-
-Expr outer_var(uint64_t attrno, ColumnType type) { return var(attrno, type, VarKind::OuterVar); }
-Expr inner_var(uint64_t attrno, ColumnType type) { return var(attrno, type, VarKind::InnerVar); }
 
 /// A join of two sides with the same types, on their first columns.
 HashJoinState join_on(JoinType type, const Types& types, size_t keys = 1) {
@@ -74,21 +70,6 @@ size_t count_rows(Task task, PlanConfig config = {}) {
   return rows;
 }
 
-/// Lowers a limit of the process while it lives.
-class Limited {
- public:
-  Limited(int resource, rlim_t limit) : resource_(resource) {
-    getrlimit(resource, &before_);
-    rlimit lowered{std::min(limit, before_.rlim_cur), before_.rlim_max};
-    setrlimit(resource, &lowered);
-  }
-  ~Limited() { setrlimit(resource_, &before_); }
-
- private:
-  int resource_;
-  rlimit before_;
-};
-
 /// Every test has a data directory of its own, and must leave no file in it, open or not.
 class HashJoinTest : public testing::Test {
  protected:
@@ -112,29 +93,13 @@ class HashJoinTest : public testing::Test {
   std::string directory = "/tmp/hashjoin_test_XXXXXX";
 };
 
-/// The join by its definition. The condition is that the last column of the outer row is less than that of the inner.
-Rows nested_loops(JoinType type, size_t keys, bool condition, const Rows& outer, const Rows& inner, size_t width) {
-  auto matches = [&](const Row& a, const Row& b) {
+/// The condition is that the last column of the outer row is less than that of the inner.
+Rows nested_loops(JoinType type, size_t keys, bool condition, const Rows& outer, const Rows& inner) {
+  return join_by_definition(type, outer, inner, [&](const Row& a, const Row& b) {
     for (size_t i = 0; i < keys; i++)
       if (!a[i] || !b[i] || cell_text(a[i]) != cell_text(b[i])) return false;
     return !condition || (a.back() && b.back() && std::stoi(cell_text(a.back())) < std::stoi(cell_text(b.back())));
-  };
-  Rows result;
-  auto add = [&](Row row, const Row& more) {
-    row.insert(row.end(), more.begin(), more.end());
-    result.push_back(std::move(row));
-  };
-  for (const Row& row : outer) {
-    bool matched = false;
-    for (const Row& other : inner) {
-      if (!matches(row, other)) continue;
-      matched = true;
-      if (type == Inner || type == Left) add(row, other);
-    }
-    if (type == Left && !matched) add(row, Row(width));
-    if ((type == Semi && matched) || (type == Anti && !matched)) add(row, {});
-  }
-  return result;
+  });
 }
 
 TEST_F(HashJoinTest, AgreesWithNestedLoops) {
@@ -163,7 +128,7 @@ TEST_F(HashJoinTest, AgreesWithNestedLoops) {
         HashJoinState join = join_on(type, types, shape.keys.size());
         if (condition)
           join.join_clauses = call("<(int4,int4)", {outer_var(types.size(), INT4), inner_var(types.size(), INT4)});
-        Texts expected = sorted_texts(nested_loops(type, shape.keys.size(), condition, outer, inner, types.size()));
+        Texts expected = sorted_texts(nested_loops(type, shape.keys.size(), condition, outer, inner));
         for (int batches : {1, 4})
           for (size_t count : {1, 3, 8})
             ASSERT_EQ(sorted_texts(rows_of(run_task(join_task(join, batches, outer, inner, 23), workers(count)))),
@@ -172,6 +137,32 @@ TEST_F(HashJoinTest, AgreesWithNestedLoops) {
                 << batches << " batches, " << count << " workers";
       }
   }
+}
+
+TEST_F(HashJoinTest, ABucketMayTakeSeveralTables) {
+  const Types types = {INT4, INT4};
+  std::mt19937_64 random(3);
+  Rows outer = random_rows(random, types, 300, 90), inner = random_rows(random, types, 150, 90);
+  for (Rows* rows : {&outer, &inner}) std::erase_if(*rows, [](const Row& row) { return !row[0]; });
+  auto chunk_of = [](const DataBlock& block) { return Chunk{block.column(0), block}; };
+
+  for (JoinType type : {Inner, Left, Semi, Anti})
+    for (bool condition : {false, true}) {
+      HashJoinState join = join_on(type, types);
+      if (condition) join.join_clauses = call("<(int4,int4)", {outer_var(2, INT4), inner_var(2, INT4)});
+      Task probe = task([&](PlanExecuteContext& ctx) -> Async<void> {
+        Bucket bucket({INT4, join.innerattrs}, nullptr);
+        for (const DataBlock& block : blocks_of(types, inner, 10)) bucket.put_chunk(chunk_of(block));
+        HashTables tables = co_await build_hashtable(ctx, join, bucket, 300);
+        EXPECT_GT(tables.size(), 2u);
+        HashTableProber prober(ctx, join);
+        Chunk chunk = chunk_of(blocks_of(types, outer)[0]);
+        co_await prober.probe(tables, chunk);
+      });
+      EXPECT_EQ(sorted_texts(rows_of(run_task(std::move(probe)))),
+                sorted_texts(nested_loops(type, 1, condition, outer, inner)))
+          << "type " << int(type) << ", condition " << condition;
+    }
 }
 
 TEST_F(HashJoinTest, KeysAreEqualByTheirCollationOrTheirBytes) {
@@ -214,6 +205,7 @@ TEST_F(HashJoinTest, ABlockEndsWithTheOuterRowThatPasses4096) {
   EXPECT_EQ(sizes(join_on(Anti, pair_types), numbered(10000), numbered(5000, even)), (Sizes{4097, 903}));
   EXPECT_EQ(sizes(join_on(Left, pair_types), numbered(5000), numbered(5000, even)), (Sizes{2049, 2048, 451, 452}));
   EXPECT_EQ(sizes(join_on(Inner, pair_types), numbered(3, zero), numbered(3000, zero)), (Sizes{6000, 3000}));
+  EXPECT_EQ(sizes(join_on(Left, pair_types), numbered(2), numbered(70'000, zero)), (Sizes{65'536, 4464, 1}));
 
   HashJoinState nothing_passes = join_on(Inner, pair_types);
   nothing_passes.other_clauses = literal(BOOL, "f");
@@ -274,7 +266,7 @@ TEST_F(HashJoinTest, BucketsAreDoubledPast10MiBWhereThatHelps) {
 }
 
 TEST_F(HashJoinTest, JoinsMillionsOfEqualKeysAndManyBatchesWithFewFiles) {
-  Limited files(RLIMIT_NOFILE, 300);
+  Limited files(RLIMIT_NOFILE, 50);
   HashJoinState join = join_on(Inner, pair_types);
   auto rows = [&](int batches, std::vector<DataBlock> outer, std::vector<DataBlock> inner) {
     return count_rows(join_task(join, batches, source(pair_types, outer), source(pair_types, inner)));
@@ -309,7 +301,6 @@ TEST_F(HashJoinTest, RoutesByTheHashOfTheKeysBytes) {
 }
 
 TEST_F(HashJoinTest, EndsWithTheOneFailureAndCanRunAgain) {
-  std::signal(SIGXFSZ, SIG_IGN);
   auto fails_for_row_90000 = [](Expr number) {
     return call("/(int8,int8)", {number, call("-(int8,int8)", {number, literal(INT8, "90000")}, INT8)}, INT8);
   };
@@ -359,6 +350,8 @@ TEST_F(HashJoinTest, EndsWhenItsReaderGoes) {
         workers(3));
   };
 
+  testing::internal::CaptureStderr();
+
   // A run that is left in its middle, and a whole one after it.
   uint64_t id = spawn_join(Then::Ends, Then::Ends);
   ASSERT_TRUE(runtime.task_next(id, 0));
@@ -378,6 +371,7 @@ TEST_F(HashJoinTest, EndsWhenItsReaderGoes) {
   id = spawn_join(Then::Ends, Then::Waits);
   EXPECT_THROW(runtime.task_next(id, 1), Error);  // the time is up
   runtime.task_end(id);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");  // nothing has failed
 }
 
 TEST_F(HashJoinTest, ACancelShowsWhenTheOuterSideSends) {
@@ -432,6 +426,31 @@ TEST_F(HashJoinTest, TravelsAsText) {
   HashJoinState mixed = join_on(Inner, {INT4});
   mixed.probeclauses = {outer_var(1, INT8)};
   EXPECT_THROW(HashJoin(mixed, 0, 1), Fault);
+}
+
+TEST(HashJoinLog, TellsOfEachStepAndOfAFailedWorker) {
+  auto join_twice = [] {
+    setenv("ENGINE_LOG", "engine::plan::hashjoin=info", 1);
+    HashJoinState join = join_on(Semi, pair_types);
+    auto run = [&](int64_t inner_rows) {
+      count_rows(join_task(join, 1, source(pair_types, numbered(1)), source(pair_types, numbered(inner_rows))),
+                 workers(1));
+    };
+    run(400'000);
+    join.other_clauses = var(9, BOOL);
+    failure([&] { run(1); });
+    std::_Exit(0);
+  };
+  auto info = [](std::string text) { return "[^\n]* info engine::plan::hashjoin::algorithm [^\n]*] " + text + "\n"; };
+  std::string build = info("worker 0 start building inner buckets...");
+  std::string built = info("worker 0 complete the building of inner buckets!");
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, whose log isn't set up yet
+  EXPECT_EXIT(join_twice(), testing::ExitedWithCode(0),
+              "^" + build + info("scale buckets from 1 to 2") + info("scale buckets completed") + built +
+                  info("worker 0, start handle bucket-1...") + info("worker 0 complete bucket-1!") +
+                  info("worker 0 probe done, time cost: [0-9.]+[^\n]*s") + build + built +
+                  "[^\n]* error engine::plan::hashjoin::utils [^\n]*] "
+                  "poison the probe barrier, the remain of paricipants = 1\n$");
 }
 
 TEST(ProbeBarrier, OpensWhenAllHaveArrivedOrFailed) {

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "failure.hpp"
+#include "joins.hpp"
 #include "plan/append.hpp"
 #include "plan/indexscan/indexscan.hpp"
 #include "plan/nestloop/nestloop.hpp"
@@ -18,7 +19,6 @@
 using namespace engine;
 using enum ColumnType;
 using enum JoinType;
-using enum VarKind;
 
 namespace {
 
@@ -226,7 +226,7 @@ Append append_pruned_by(Expr key) {
   return append;
 }
 
-Task inner_side(InnerSide side) {
+Task inner_task(InnerSide side) {
   if (side == InnerSide::Index) return lookup_in("all");
   return task_of(side == InnerSide::Append ? Append() : append_pruned_by(param(0)), inner_types, lookup_in("part0"),
                  lookup_in("part1"), lookup_in("part2"));
@@ -243,33 +243,30 @@ Nestloop nestloop(Join join) {
 
 Task join_task(Join join, const Rows& outer, Then then = Then::Ends) {
   Nestloop loop = nestloop(join);
-  loop.nest_params = {{0, var(1, INT4, OuterVar)}, {3, var(2, INT4, OuterVar)}};
-  loop.join_clauses = less_than(var(2, INT4, InnerVar), literal(INT4, "30"));
-  loop.other_clauses = call("<>(text,text)", {var(3, BINARY, OuterVar), literal(BINARY, "")}, BOOL, "utf8mb4_bin");
-  loop.target_list = {var(1, INT4, OuterVar), var(3, BINARY, OuterVar)};
-  if (join.type != Semi)
-    loop.target_list->insert(loop.target_list->end(), {var(1, BINARY, InnerVar), var(3, INT4, InnerVar)});
+  loop.nest_params = {{0, outer_var(1, INT4)}, {3, outer_var(2, INT4)}};
+  loop.join_clauses = less_than(inner_var(2, INT4), literal(INT4, "30"));
+  loop.other_clauses = call("<>(text,text)", {outer_var(3, BINARY), literal(BINARY, "")}, BOOL, "utf8mb4_bin");
+  loop.target_list = {outer_var(1, INT4), outer_var(3, BINARY)};
+  if (join.type != Semi) loop.target_list->insert(loop.target_list->end(), {inner_var(1, BINARY), inner_var(3, INT4)});
   // The first block finds more inner rows than are joined in one step; the others don't fill the last cycle.
   auto rest = outer.begin() + 100;
   std::vector<DataBlock> blocks = blocks_of(types, {outer.begin(), rest});
   std::ranges::copy(blocks_of(types, {rest, outer.end()}, 11), std::back_inserter(blocks));
-  return task_of(loop, {}, source(types, blocks, then), inner_side(join.inner));
+  return task_of(loop, {}, source(types, blocks, then), inner_task(join.inner));
 }
 
 class Joins : public Lookup {
  protected:
   static std::vector<std::string> plain_join(JoinType type) {
+    auto matches = [](const Row& outer, const Row& inner) {
+      return outer[0] && outer[0] == inner[0] && less(outer[1], inner[1]) && number(inner[1]) < 30;
+    };
     Rows result;
-    for (const Row& outer : outer_rows) {
-      if (!outer[2] || cell_text(outer[2]).empty()) continue;
-      bool matched = false;
-      for (const Row& inner : inner_rows) {
-        if (!outer[0] || outer[0] != inner[0] || !less(outer[1], inner[1]) || number(inner[1]) >= 30) continue;
-        matched = true;
-        if (has_inner_columns(type)) result.push_back({outer[0], outer[2], inner[2], outer[1]});
-      }
-      if (matched && type == Semi) result.push_back({outer[0], outer[2]});
-      if (!matched && keeps_unmatched(type)) result.push_back({outer[0], outer[2], Cell(), Cell()});
+    for (Row& row : join_by_definition(type, outer_rows, inner_rows, matches)) {
+      if (!row[2] || cell_text(row[2]).empty()) continue;
+      row.resize(2 * types.size());  // the nulls of an anti join
+      result.push_back({row[0], row[2], row[5], row[3] ? row[1] : Cell()});
+      if (type == Semi) result.back().resize(2);
     }
     return sorted_texts(result);
   }
@@ -300,6 +297,19 @@ TEST_F(Joins, RescansReuseCursorsAndInnerTasks) {
   EXPECT_EQ(sorted_texts(join.run()), expected);
 }
 
+TEST_F(Joins, AllInnerTasksAreStoppedAndCounted) {
+  Task join = join_task({Inner, InnerSide::Index, 4}, outer_rows);
+  Task inner = lookup_in("all");
+  uint64_t inner_id = inner.task_id = 99;
+  join.children[inner_side] = std::make_shared<Task>(std::move(inner));
+  auto session = SessionManger::get_instance().create_session();
+  uint64_t id =
+      runtime.spawn_task(std::move(join), std::make_shared<PlanConfig>(PlanConfig{.instrument = true}), session);
+  while (runtime.task_next(id, 0)) continue;
+  runtime.task_end(id);
+  EXPECT_EQ(session->get_instrument(inner_id).value().ntuples, plain_join(Inner).size());
+}
+
 TEST_F(Joins, WithoutNestParametersOrInnerColumns) {
   add_table("few", rows_from(types, {"1|5|a", "2|5|b"}));
   Rows outer = rows_from({INT4}, {"9", "0"});
@@ -313,7 +323,7 @@ TEST_F(Joins, WithoutNestParametersOrInnerColumns) {
   }
 
   Nestloop loop = nestloop({Left});
-  loop.join_clauses = less_than(var(1, INT4, OuterVar), literal(INT4, "5"));
+  loop.join_clauses = less_than(outer_var(1, INT4), literal(INT4, "5"));
   Task join = task_of(loop, {}, source({INT4}, blocks_of({INT4}, outer)), task_of(seq_scan("few"), {}));
   EXPECT_EQ(row_texts(rows_of(run_task(std::move(join)))), (std::vector<std::string>{"9", "0", "0"}));
 }
@@ -354,12 +364,14 @@ TEST_F(Lookup, ACursorIsKeptUnlessItsRunFails) {
   }
 }
 
+/// What a query fails with after the mishap.
+std::string ending(Mishap what, Task task) {
+  Watched query(std::move(task));
+  mishap = what;
+  return failure([&] { query.run(); });
+}
+
 TEST_F(Lookup, Mishaps) {
-  auto ending = [](Mishap what, Task task) {
-    Watched query(std::move(task));
-    mishap = what;
-    return failure([&] { query.run(); });
-  };
   using enum Mishap;
   EXPECT_EQ(ending(ReportsFault, task_of(seq_scan("all"), types)), "bad page");
   EXPECT_EQ(ending(BreaksDown, task_of(seq_scan("all"), types)), "reader broke");
@@ -375,6 +387,23 @@ TEST_F(Lookup, Mishaps) {
   EXPECT_EQ(ending(Canceled, join_task({Inner, InnerSide::Index, 1}, outer_rows)), "Task canceled");
   // Here no lookup finds enough rows to look at the flag, so the loop itself does.
   EXPECT_EQ(ending(Canceled, join_task({Inner, InnerSide::Append, 1}, outer_rows)), "task canceled");
+}
+
+TEST_F(Lookup, TheLogNamesTheNodeThatNoticedACancel) {
+  auto cancel_each = [] {
+    setenv("ENGINE_LOG", "engine::plan=info", 1);
+    Task tasks[] = {task_of(seq_scan("all"), types), task_of(index_scan("all"), types),
+                    task_of(index_scan("all", 4), types), join_task({Semi, InnerSide::Index, 1}, outer_rows),
+                    join_task({Inner, InnerSide::Index, 1}, outer_rows)};
+    for (Task& task : tasks) ending(Mishap::Canceled, std::move(task));
+    std::_Exit(0);
+  };
+  std::string lines;
+  for (std::string node : {"seqscan", "indexscan::indexscan", "indexscan::indexscan", "indexscan::batch_semianti",
+                           "indexscan::batch_normal"})
+    lines += "[^\n]* info engine::plan::" + node + " [^\n]*] Session is marked canceled, break loop..\n";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, whose log isn't set up yet
+  EXPECT_EXIT(cancel_each(), testing::ExitedWithCode(0), "^" + lines + "$");
 }
 
 TEST(Append, PassesOnNumberedBlocksAndFailuresAsTheyAre) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "failure.hpp"
 #include "pruning.hpp"
 
@@ -69,6 +71,15 @@ TEST(Prune, HashesAsTheHostDoes) {
   EXPECT_EQ(hasher.hash({INT4, 1}), 0x52D621058124E6D5);
   EXPECT_EQ(hasher.hash({INT8, int64_t(1) << 32}), 0x52D621058124E6D5);
   EXPECT_EQ(hasher.hash({INT8, int64_t(-7)}), hasher.hash({INT2, int16_t(-7)}));
+}
+
+TEST(Prune, ComparesFloatsOfBothWidths) {
+  FloatPartitionKeyComparator floats;
+  EXPECT_TRUE(floats.cmp({FLOAT8, 0.1}, {FLOAT4, 0.1f}) < 0);  // the narrow one is widened
+  EXPECT_TRUE(floats.cmp({FLOAT4, 0.1f}, {FLOAT8, 0.1}) > 0);
+  EXPECT_TRUE(floats.cmp({FLOAT4, -0.f}, {FLOAT8, 0.0}) == 0);
+  EXPECT_TRUE(floats.cmp({FLOAT8, 1.0}, {FLOAT4, NAN}) == 0);
+  EXPECT_THROW(floats.cmp({FLOAT8, 1.0}, {INT4, 1}), Fault);
 }
 
 TEST(Prune, GoesDownTheLevelsAndTravels) {

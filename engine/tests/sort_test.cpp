@@ -1,14 +1,13 @@
 // Sorts are compared with std::sort over plain rows, in an order that knows nothing of sort entries.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <cmath>
-#include <csignal>
 #include <filesystem>
 
 #include "collation/ctype_lib.hpp"
 #include "failure.hpp"
+#include "limited.hpp"
 #include "plan/limit.hpp"
 #include "plan/sort/block_sort.hpp"
 #include "plan/sort/merge.hpp"
@@ -312,14 +311,9 @@ TEST(MergeSort, FailsWithItsInputOrItsFilesAndSendsNoRow) {
               "source failed");
 
   // The files may hold a part of the input of a sort worker, or all of it but no partition of the last phase.
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit usual;
-  getrlimit(RLIMIT_FSIZE, &usual);
   for (rlim_t bytes : {20'000, 100'000}) {
-    rlimit small{bytes, usual.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
+    Limited disk(RLIMIT_FSIZE, bytes);
     std::string error = first_output(sort_of(by_number, {INT4}, scattered_numbers(20000)));
-    setrlimit(RLIMIT_FSIZE, &usual);
     EXPECT_TRUE(error.ends_with(".sort\": File too large")) << error;
   }
   EXPECT_EQ(open_sort_files().size(), 0u);

@@ -3,9 +3,7 @@
 #include "plan/workers.hpp"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -15,6 +13,7 @@
 #include "column/spill_file.hpp"
 #include "datadir.hpp"
 #include "failure.hpp"
+#include "limited.hpp"
 #include "plan/project.hpp"
 #include "rows.hpp"
 #include "scalar/boolexpr.hpp"
@@ -240,13 +239,10 @@ TEST(SpillFile, TouchesNoFileOfOthersAndSaysWhereItFails) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
   EXPECT_EQ(fs::file_size(folder + "/0"), 6u);
 
-  rlimit before, small;
-  getrlimit(RLIMIT_FSIZE, &before);
-  small = {4 << 20, before.rlim_max};
-  signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &small);
-  EXPECT_EQ(failure(append), "could not write spill file \"" + folder + "/2\": File too large");
-  setrlimit(RLIMIT_FSIZE, &before);
+  {
+    Limited disk(RLIMIT_FSIZE, 4 << 20);
+    EXPECT_EQ(failure(append), "could not write spill file \"" + folder + "/2\": File too large");
+  }
 
   fs::remove_all(folder);
   EXPECT_EQ(failure([&] { SpillFile{names}; }),

@@ -29,8 +29,8 @@ Async<void> Append::execute(PlanExecuteContext& ctx) const {
   while (auto item = co_await next_output(ctx, input)) {
     auto* data = std::get_if<DATABLOCK>(&*item);
     if (!data) {
-      co_await ctx.output.send(
-          std::move(*item));  // a child has failed; whether that ends the query is up to the reader
+      // A child has failed. Whether that ends the query is up to the reader.
+      co_await ctx.output.send(std::move(*item));
     } else if (data->number != 0) {
       co_await send(ctx, std::move(data->block), data->number);  // has other columns than the target list reads
     } else {

@@ -19,11 +19,11 @@ static Async<std::optional<Chunk>> next_chunk(PlanExecuteContext& ctx, const Exp
   co_return Chunk{std::move(key_column), std::move(block)};
 }
 
-static Async<void> probe_hashtable(PlanExecuteContext& ctx, HashTableProber& prober, const HashTable& table,
+static Async<void> probe_hashtable(PlanExecuteContext& ctx, HashTableProber& prober, const HashTables& tables,
                                    Bucket& outer) {
   while (auto chunk = outer.take_chunk()) {
     if (ctx.session->canceled()) break;
-    co_await prober.probe(table, *chunk);
+    co_await prober.probe(tables, *chunk);
   }
 }
 
@@ -49,23 +49,23 @@ Async<void> HybridHashJoin::build(PlanExecuteContext& ctx, size_t worker, const 
 
 Async<void> HybridHashJoin::prepare_probe_once(PlanExecuteContext& ctx) {
   outer_buckets_ = create_buckets(outer_types_, inner_buckets_.bucket_count());
-  bucket0_table_ = co_await build_hashtable(ctx, inner_buckets_[0]);
+  bucket0_table_ = co_await build_hashtable(ctx, *state_, inner_buckets_[0]);
 }
 
 Async<void> HybridHashJoin::probe(PlanExecuteContext& ctx, size_t worker, HashTableProber& prober,
                                   ProbeBarrier& barrier) {
   co_await split_and_probe_bucket0(ctx, prober);
   bool all_arrived = co_await barrier.wait();
-  if (!all_arrived) co_return;  // the failure of another worker is the join's result
+  if (!all_arrived) co_return;  // another worker has failed, or has found the reader gone
 
   Stopwatch watch;
   size_t i = next_bucket_++;
-  if (i == 1) bucket0_table_.reset();  // whoever comes first makes room
+  if (i == 1) bucket0_table_.clear();  // whoever comes first makes room
   for (; i < outer_buckets_.size() && !ctx.session->canceled(); i = next_bucket_++) {
     log_line(Level::Info, "worker ", worker, ", start handle bucket-", i, "...");
     outer_buckets_[i].mark_readonly();
-    HashTable table = co_await build_hashtable(ctx, inner_buckets_[i]);
-    co_await probe_hashtable(ctx, prober, table, outer_buckets_[i]);
+    HashTables tables = co_await build_hashtable(ctx, *state_, inner_buckets_[i]);
+    co_await probe_hashtable(ctx, prober, tables, outer_buckets_[i]);
     log_line(Level::Info, "worker ", worker, " complete bucket-", i, "!");
   }
   log_line(Level::Info, "worker ", worker, " probe done, time cost: ", [&] { return watch.elapsed_text(); });
@@ -80,35 +80,10 @@ Async<void> HybridHashJoin::split_and_probe_bucket0(PlanExecuteContext& ctx, Has
     co_await prober.send_keyless(*chunk);
     caches.fill(*chunk);
     caches.flush(false, put);
-    if (bucket0.rows() >= bucket0_probe_rows) co_await probe_hashtable(ctx, prober, *bucket0_table_, bucket0);
+    if (bucket0.rows() >= bucket0_probe_rows) co_await probe_hashtable(ctx, prober, bucket0_table_, bucket0);
   }
   caches.flush(true, put);
-  co_await probe_hashtable(ctx, prober, *bucket0_table_, bucket0);
-}
-
-/// Empties the bucket. Of its columns the table gets those that are read, each in one piece.
-Async<HashTable> HybridHashJoin::build_hashtable(PlanExecuteContext& ctx, Bucket& bucket) const {
-  bucket.mark_readonly();
-  const ChunkTypes& types = inner_buckets_.types();
-  NeededColumns by_condition = NeededColumns::by_condition(*state_), by_result = NeededColumns::by_result(*state_);
-  MutableColumn keys(types.key, bucket.rows());
-  std::vector<std::optional<MutableColumn>> columns(types.data->size());
-  for (size_t i = 0; i < columns.size(); i++)
-    if (by_condition.inner[i] || by_result.inner[i]) columns[i].emplace((*types.data)[i], bucket.rows());
-
-  while (auto chunk = bucket.take_chunk()) {
-    log_line(Level::Debug, "build hash table for bucket0: ", [&] { return chunk->data.debug_text(); });
-    keys.extend_column(chunk->keys);
-    for (size_t i = 0; i < columns.size(); i++)
-      if (columns[i]) columns[i]->extend_column(chunk->data.column(i));
-    co_await give_way(ctx);
-  }
-
-  SparseDataBlock rows{{}, keys.len()};
-  for (auto& column : columns) rows.columns.push_back(column ? std::optional(column->task_as_column()) : std::nullopt);
-  HashTable table(keys.task_as_column(), std::move(rows));
-  while (table.link_more()) co_await give_way(ctx);
-  co_return table;
+  co_await probe_hashtable(ctx, prober, bucket0_table_, bucket0);
 }
 
 }  // namespace engine

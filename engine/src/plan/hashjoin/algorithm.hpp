@@ -24,13 +24,12 @@ class HybridHashJoin {
 
  private:
   Async<void> split_and_probe_bucket0(PlanExecuteContext& ctx, HashTableProber& prober);
-  Async<HashTable> build_hashtable(PlanExecuteContext& ctx, Bucket& bucket) const;
 
   const std::shared_ptr<const HashJoinState> state_;
   const ChunkTypes outer_types_;
   InnerBuckets inner_buckets_;
   Buckets outer_buckets_;
-  std::optional<HashTable> bucket0_table_;
+  HashTables bucket0_table_;
   std::atomic<size_t> next_bucket_ = 1;  // the first spilled one that no worker has taken
 };
 

@@ -15,7 +15,7 @@ Async<void> HJBuilderWorker::build_concurrent(PlanExecuteContext& ctx, std::shar
         *node->collations = lookup_collations(state->collations);
         return node;
       });
-  Input inner = co_await start_child(ctx, {.child = HashJoin::inner_child});
+  Input inner = co_await start_child(ctx, {.child = inner_side});
   while (auto block = co_await next_block(ctx, inner)) co_await workers.deal(std::move(*block));
   co_await workers.finish();
 }

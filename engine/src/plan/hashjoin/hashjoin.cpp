@@ -6,6 +6,9 @@
 
 namespace engine {
 
+/// Many buckets are slow to fill, so more than these are made only when the rows prove to need them.
+static constexpr int64_t max_planned_buckets = 128;
+
 HashJoin::HashJoin(HashJoinState join, int32_t num_buckets, int32_t num_batches)
     : state(std::make_shared<HashJoinState>(std::move(join))), num_buckets(num_buckets), num_batches(num_batches) {
   const ExprList &inner = state->hashclauses, &outer = state->probeclauses;
@@ -15,10 +18,9 @@ HashJoin::HashJoin(HashJoinState join, int32_t num_buckets, int32_t num_batches)
 }
 
 Async<void> HashJoin::execute(PlanExecuteContext& ctx) const {
-  if (ctx.children.size() <= inner_child) fault("a hash join needs two children");
-  if (state->jointype > JoinType::Anti) fault("no join has the type " + wire::debug(state->jointype));
+  check_join(ctx, state->jointype);
   size_t workers = ctx.config->hashjoin_concurrency;
-  size_t buckets = num_batches == 1 ? 1 : std::max<int64_t>(workers, num_batches);
+  size_t buckets = num_batches == 1 ? 1 : std::min(std::max<int64_t>(workers, num_batches), max_planned_buckets);
 
   log_line(Level::Debug, "创建哈希表");
   auto join = std::make_shared<HybridHashJoin>(state, buckets, workers);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plan/join_type.hpp"
+#include "plan/join.hpp"
 #include "plan/node.hpp"
 
 namespace engine {
@@ -25,8 +25,6 @@ struct HashJoin final : Node<HashJoin> {
   int32_t num_buckets = 0;  // an estimate of the planner that nothing reads
   int32_t num_batches = 1;  // 1 if the planner expects the inner side to fit in memory
   WIRE(HashJoin, state, num_buckets, num_batches)
-
-  static constexpr size_t outer_child = 0, inner_child = 1;
 
   HashJoin() = default;
   /// Raises a fault if two keys that are compared differ in type.

@@ -45,7 +45,7 @@ Keys keys_of(const Column& column) {
 }  // namespace
 
 HashTable::HashTable(Column keys, SparseDataBlock rows) : keys_(std::move(keys)), rows_(std::move(rows)) {
-  if (keys_.len() >= none) throw Error::internal("a bucket of a hash join holds too many rows");
+  if (keys_.len() >= none) fault("a table of a hash join has too many rows");
   size_t slots = std::bit_ceil(std::max(min_slots, slots_per_row * keys_.len()));
   slot_bits_ = std::countr_zero(slots);
   heads_.resize(slots * sizeof(uint32_t));

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-/// The inner rows of one bucket, to be found by their keys. One task makes it; then any number may look into it.
+/// Inner rows of one bucket, to be found by their keys. One task makes it; then any number may look into it.
 ///
 /// A slot heads a chain of different keys. Of the rows with one key only the newest is in the chain, and the others
 /// hang on that one, so a frequent key is in nobody's way.

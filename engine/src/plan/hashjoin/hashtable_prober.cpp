@@ -6,10 +6,8 @@ namespace engine {
 
 /// A batch ends with the outer row that takes it past this many pairs and unmatched rows.
 static constexpr size_t batch_rows = 4096;
-
-static SparseDataBlock as_sparse(const DataBlock& block) {
-  return {{block.columns.begin(), block.columns.end()}, block.num_rows()};
-}
+/// Only at this many is a batch cut amid the pairs of one outer row. Millions would not fit in a block.
+static constexpr size_t max_batch_pairs = 16 * batch_rows;
 
 static SparseDataBlock gather_columns(const SparseDataBlock& from, const std::vector<bool>& needed,
                                       std::span<const uint64_t> rows) {
@@ -25,18 +23,24 @@ HashTableProber::HashTableProber(PlanExecuteContext& ctx, const HashJoinState& j
       condition_needs_(NeededColumns::by_condition(join)),
       result_needs_(NeededColumns::by_result(join)) {}
 
-Async<void> HashTableProber::probe(const HashTable& table, const Chunk& chunk) {
+Async<void> HashTableProber::probe(const HashTables& tables, const Chunk& chunk) {
   SparseDataBlock outer = as_sparse(chunk.data);
-  std::vector<uint32_t> found = table.lookup(chunk.keys);
-  bool all_matches = table.has_duplicates() && (has_inner_columns(join_.jointype) || join_.join_clauses);
-  for (size_t first = 0, end; first < found.size() && !ctx_.session->canceled(); first = end) {
-    end = all_matches ? pair_all_matches(table, found, first) : pair_first_matches(found, first);
-    if (join_.join_clauses) apply_condition(outer, table.rows());
-    if (join_.jointype == JoinType::Semi && all_matches) keep_one_pair_per_outer_row();
+  MatchedRows matched(chunk.keys.len());
+  for (const HashTable& table : tables) {
+    std::vector<uint32_t> found = table.lookup(chunk.keys);
+    bool all_matches = table.has_duplicates() && (has_inner_columns(join_.jointype) || join_.join_clauses);
+    for (size_t first = 0, end; first < found.size() && !ctx_.session->canceled(); first = end) {
+      end = all_matches ? pair_all_matches(table, found, first) : pair_first_matches(found, first);
+      if (join_.join_clauses) apply_condition(outer, table.rows());
+      if (join_.jointype == JoinType::Semi) keep_pairs([&](size_t i) { return matched.mark(outer_rows_[i]); });
 
-    if (join_.jointype != JoinType::Anti) co_await send_pairs(outer, table.rows());
-    if (keeps_unmatched(join_.jointype)) co_await send_unmatched(outer, unmatched_rows(first, end));
-    co_await give_way(ctx_);
+      if (join_.jointype != JoinType::Anti) co_await send_pairs(outer, table.rows());
+      if (keeps_unmatched(join_.jointype)) {
+        matched.mark(outer_rows_);
+        if (&table == &tables.back()) co_await send_unmatched(outer, matched.unmatched(first, end));
+      }
+      co_await give_way(ctx_);
+    }
   }
 }
 
@@ -49,7 +53,7 @@ Async<void> HashTableProber::send_keyless(const Chunk& chunk) {
   co_await send_unmatched(outer, rows);
 }
 
-// Both make the pairs of the batch that starts at `row`, and return where it ends.
+// Both make the pairs of the batch that starts at `row`, and return where the next one starts.
 
 size_t HashTableProber::pair_first_matches(std::span<const uint32_t> found, size_t row) {
   // The pairs of an anti join without a condition only mark the rows that don't come out.
@@ -72,12 +76,16 @@ size_t HashTableProber::pair_first_matches(std::span<const uint32_t> found, size
   return row;
 }
 
-size_t HashTableProber::pair_all_matches(const HashTable& table, std::span<const uint32_t> found, size_t row) {
+size_t HashTableProber::pair_all_matches(const HashTable& table, std::span<uint32_t> found, size_t row) {
   outer_rows_.clear();
   inner_rows_.clear();
   for (size_t unmatched = 0; row < found.size() && outer_rows_.size() + unmatched <= batch_rows; row++) {
     unmatched += found[row] == HashTable::none && keeps_unmatched(join_.jointype);
     for (uint32_t match = found[row]; match != HashTable::none; match = table.older(match)) {
+      if (outer_rows_.size() == max_batch_pairs) {
+        found[row] = match;  // the next batch goes on here
+        return row;
+      }
       outer_rows_.push_back(row);
       inner_rows_.push_back(match);
     }
@@ -95,11 +103,6 @@ void HashTableProber::apply_condition(const SparseDataBlock& outer, const Sparse
   if (!passed.all_set()) keep_pairs([&](size_t i) { return passed[i]; });
 }
 
-void HashTableProber::keep_one_pair_per_outer_row() {
-  uint64_t previous = HashTable::none;
-  keep_pairs([&](size_t i) { return std::exchange(previous, outer_rows_[i]) != outer_rows_[i]; });
-}
-
 /// Asks `keep` about the position of each pair in turn.
 template <class Keep>
 void HashTableProber::keep_pairs(Keep keep) {
@@ -113,25 +116,10 @@ void HashTableProber::keep_pairs(Keep keep) {
   inner_rows_.resize(kept);
 }
 
-/// The outer rows from `first` to before `end` that are in no pair.
-HashTableProber::Rows HashTableProber::unmatched_rows(size_t first, size_t end) const {
-  std::vector<uint8_t> matched(end - first);
-  for (uint64_t row : outer_rows_) matched[row - first] = true;
-  Rows rows(end - first);
-  size_t count = 0;
-  for (size_t row = first; row < end; row++) {
-    rows[count] = row;
-    count += !matched[row - first];
-  }
-  rows.resize(count);
-  return rows;
-}
-
 Async<void> HashTableProber::send_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner) {
   if (outer_rows_.empty()) co_return;
-  DataBlock result = result_of(gather_columns(outer, result_needs_.outer, outer_rows_),
-                               gather_columns(inner, result_needs_.inner, inner_rows_));
-  co_await send(ctx_, std::move(result));
+  co_await send_joined(gather_columns(outer, result_needs_.outer, outer_rows_),
+                       gather_columns(inner, result_needs_.inner, inner_rows_));
 }
 
 Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, const Rows& rows) {
@@ -139,23 +127,12 @@ Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, const 
   SparseDataBlock nulls{std::vector<std::optional<Column>>(result_needs_.inner.size()), rows.size()};
   for (size_t i = 0; i < nulls.columns.size(); i++)
     if (result_needs_.inner[i]) nulls.columns[i] = repeated((*join_.innerattrs)[i], std::nullopt, rows.size());
-  DataBlock result = result_of(gather_columns(outer, result_needs_.outer, rows), std::move(nulls));
-  co_await send(ctx_, std::move(result));
+  co_await send_joined(gather_columns(outer, result_needs_.outer, rows), std::move(nulls));
 }
 
-/// Semi and anti joins have an inner side here too: the planner makes an anti join of a left join whose inner key must
-/// be null, and the query may still ask for the inner columns.
-DataBlock HashTableProber::result_of(SparseDataBlock outer, SparseDataBlock inner) const {
-  ScalarExecState state = scalar_state(ctx_, SlotJoinSparseColumns{outer, inner});
-  if (join_.other_clauses) {
-    Column passed = evaluate_quals(*join_.other_clauses, state);
-    outer.shrink(passed);
-    inner.shrink(passed);
-  }
-  if (join_.target_list) return DataBlock::from_columns(evaluate(*join_.target_list, state));
-  if (has_inner_columns(join_.jointype))
-    outer.columns.insert(outer.columns.end(), inner.columns.begin(), inner.columns.end());
-  return DataBlock::from_columns(unwrap_sparse_columns(std::move(outer.columns)));
+Async<void> HashTableProber::send_joined(SparseDataBlock outer, SparseDataBlock inner) {
+  return send(ctx_, join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list, std::move(outer),
+                                std::move(inner)));
 }
 
 }  // namespace engine

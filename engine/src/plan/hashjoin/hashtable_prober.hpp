@@ -1,18 +1,17 @@
 #pragma once
 
-#include "plan/hashjoin/bucket.hpp"
-#include "plan/hashjoin/hashtable.hpp"
+#include "plan/hashjoin/bucket_tables.hpp"
 #include "plan/hashjoin/needed_columns.hpp"
 
 namespace engine {
 
-/// Joins outer rows with a table and sends the result. Each probe worker has one.
+/// Joins outer rows with the tables of a bucket and sends the result. Each probe worker has one.
 class HashTableProber {
  public:
   HashTableProber(PlanExecuteContext& ctx, const HashJoinState& join);
 
   /// Ends early once the session is canceled.
-  Async<void> probe(const HashTable& table, const Chunk& outer);
+  Async<void> probe(const HashTables& tables, const Chunk& outer);
   /// For the rows without a key, which reach no bucket and match nothing.
   Async<void> send_keyless(const Chunk& outer);
 
@@ -21,16 +20,14 @@ class HashTableProber {
   using Rows = std::vector<uint64_t>;
 
   size_t pair_first_matches(std::span<const uint32_t> found, size_t row);
-  size_t pair_all_matches(const HashTable& table, std::span<const uint32_t> found, size_t row);
+  size_t pair_all_matches(const HashTable& table, std::span<uint32_t> found, size_t row);
   void apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner);
-  void keep_one_pair_per_outer_row();
   template <class Keep>
   void keep_pairs(Keep keep);
-  Rows unmatched_rows(size_t first, size_t end) const;
 
   Async<void> send_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner);
   Async<void> send_unmatched(const SparseDataBlock& outer, const Rows& rows);
-  DataBlock result_of(SparseDataBlock outer, SparseDataBlock inner) const;
+  Async<void> send_joined(SparseDataBlock outer, SparseDataBlock inner);
 
   PlanExecuteContext& ctx_;
   const HashJoinState& join_;

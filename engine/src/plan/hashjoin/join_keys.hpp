@@ -3,7 +3,7 @@
 // nothing.
 
 #include "column/row_keys.hpp"
-#include "plan/hashjoin/bucket.hpp"
+#include "plan/hashjoin/chunk.hpp"
 #include "task.hpp"
 
 namespace engine {

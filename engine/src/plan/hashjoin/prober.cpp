@@ -15,7 +15,7 @@ Async<void> HJProbeWorker::probe_concurrent(PlanExecuteContext& ctx, std::shared
     *node->barrier = std::move(barrier[i]);  // it must go with its worker, or the others would wait for one that failed
     return node;
   });
-  Input outer = co_await start_child(ctx, {.child = HashJoin::outer_child});
+  Input outer = co_await start_child(ctx, {.child = outer_side});
   while (auto item = co_await next_output(ctx, outer)) {
     if (ctx.session->canceled()) throw Error::internal("task canceld");
     co_await workers.deal(block_of(std::move(*item)).block);
@@ -24,7 +24,12 @@ Async<void> HJProbeWorker::probe_concurrent(PlanExecuteContext& ctx, std::shared
 
 Async<void> HJProbeWorker::execute(PlanExecuteContext& ctx) const {
   HashTableProber prober(ctx, **state);
-  co_await (*hybrid_hashjoin)->probe(ctx, worker, prober, **barrier);
+  try {
+    co_await (*hybrid_hashjoin)->probe(ctx, worker, prober, **barrier);
+  } catch (const Error&) {
+    if (ctx.output.closed()) (*barrier)->excuse();  // as after a LIMIT, a cancel or a rescan
+    throw;
+  }
 }
 
 }  // namespace engine

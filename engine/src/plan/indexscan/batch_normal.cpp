@@ -34,28 +34,21 @@ class RangesAhead {
 }  // namespace
 
 /// Joins the rows that the reader holds, and notes which outer rows have found a match.
-static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, std::vector<bool>& matched) {
+static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, MatchedRows& matched) {
   DataBlock inner =
       batch_project(batch.scan, batch.reader.take_block(), batch.nest_values.of_rows(outer_index), &outer_index);
   if (outer_index.empty()) return;
   batch.results.check_and_cache(batch.outer.permute(outer_index), std::move(inner), &outer_index);
-  if (batch.join.jointype == JoinType::Left)
-    for (uint64_t row : outer_index) matched[row] = true;
+  if (batch.join.jointype == JoinType::Left) matched.mark(outer_index);
   outer_index.clear();
-}
-
-static OuterIndex collect_unmatched_outer(const std::vector<bool>& matched) {
-  OuterIndex rows;
-  for (size_t row = 0; row < matched.size(); row++)
-    if (!matched[row]) rows.push_back(row);
-  return rows;
 }
 
 Async<void> execute_batch_normal_join(const Lookups& batch) {
   RangesAhead ranges(batch);
   OuterIndex outer_index;
-  std::vector<bool> matched(batch.outer.num_rows());
-  for (size_t row = 0; row < matched.size(); row++) {
+  size_t rows = batch.outer.num_rows();
+  MatchedRows matched(rows);
+  for (size_t row = 0; row < rows; row++) {
     batch.reader.seek_ranges(ranges.of_row(row));
     while (size_t found = batch.reader.fetch()) {
       while (found-- > 0) outer_index.push_back(row);
@@ -69,7 +62,7 @@ Async<void> execute_batch_normal_join(const Lookups& batch) {
   if (!outer_index.empty()) join_accumulated_rows(batch, outer_index, matched);
   if (batch.results.full()) co_await batch.results.flush();
   if (batch.join.jointype == JoinType::Left)
-    batch.results.cache_unmatched(batch.outer.permute(collect_unmatched_outer(matched)));
+    batch.results.cache_unmatched(batch.outer.permute(matched.unmatched(0, rows)));
 }
 
 }  // namespace engine

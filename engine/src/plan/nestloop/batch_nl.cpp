@@ -10,12 +10,14 @@ namespace engine {
 namespace {
 
 struct NestloopBatchExecState : PlanResuableState {
-  std::vector<TaskCommands> inner_tasks;  // none during a run, and after one that failed
+  std::vector<TaskCommands> inner_tasks;  // the inner child, and further tasks that run the same plan
 };
 
-/// The inner child, and further tasks that run the same plan. Those end when their commands are dropped.
-std::vector<TaskCommands> open_inner_tasks(const PlanExecuteContext& ctx, size_t count) {
-  std::vector<TaskCommands> tasks = {ctx.children[inner_side]};
+/// Those of the task's first run serve all later ones. One that is still at a batch of a failed run soon gives that up.
+const std::vector<TaskCommands>& open_inner_tasks(PlanExecuteContext& ctx, size_t count) {
+  std::vector<TaskCommands>& tasks = reusable_state<NestloopBatchExecState>(ctx).inner_tasks;
+  if (!tasks.empty()) return tasks;
+  tasks.push_back(ctx.children[inner_side]);
   while (tasks.size() < count) tasks.push_back(Task::launch(ctx.task.children[inner_side], ctx.config, ctx.session));
   return tasks;
 }
@@ -40,9 +42,7 @@ Async<bool> start_cycle(const std::shared_ptr<const Nestloop>& join, PlanExecute
 Async<void> batch_execute(const Nestloop& node, PlanExecuteContext& ctx) {
   auto join = std::make_shared<const Nestloop>(node);
   Input outer = co_await start_side(ctx, outer_side, ctx.params);
-  auto& parked = reusable_state<NestloopBatchExecState>(ctx).inner_tasks;
-  std::vector<TaskCommands> tasks = std::exchange(parked, {});
-  if (tasks.empty()) tasks = open_inner_tasks(ctx, few_rows_wanted(ctx) ? 1 : join->parallelism);
+  const std::vector<TaskCommands>& tasks = open_inner_tasks(ctx, few_rows_wanted(ctx) ? 1 : join->parallelism);
 
   for (bool more = true; more;) {
     Channel<TaskOutput> results(channel_capacity(ctx) * tasks.size());
@@ -50,7 +50,14 @@ Async<void> batch_execute(const Nestloop& node, PlanExecuteContext& ctx) {
     while (auto item = co_await next_output(ctx, results.receiver))
       co_await send(ctx, block_of(std::move(*item)).block);
   }
-  parked = std::move(tasks);
+}
+
+/// They have the id of the child, so their counters are added to its.
+Async<void> Nestloop::stop(std::shared_ptr<const PlanConfig>, std::shared_ptr<Session>, ReusableSlot& state) const {
+  ReusableSlot kept = std::move(state);
+  auto* batched = dynamic_cast<NestloopBatchExecState*>(kept.get());
+  for (size_t i = 1; batched && i < batched->inner_tasks.size(); i++)
+    co_await Task::async_stop(batched->inner_tasks[i]);
 }
 
 }  // namespace engine

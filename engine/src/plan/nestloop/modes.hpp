@@ -10,15 +10,12 @@ Async<void> normal_exec(const Nestloop& join, PlanExecuteContext& ctx);
 /// Hands the outer blocks to several inner tasks in turn.
 Async<void> batch_execute(const Nestloop& join, PlanExecuteContext& ctx);
 
-/// The children of the task.
-enum Side : size_t { outer_side, inner_side };
-
 /// Whether the reader takes only some rows. The loop then works no further ahead than it must.
 bool few_rows_wanted(const PlanExecuteContext& ctx);
 /// How many blocks a child may be ahead of the loop.
 size_t channel_capacity(const PlanExecuteContext& ctx);
 
 /// Neither side gets a row limit: nobody knows how many of its rows make one of the result.
-Async<Input> start_side(PlanExecuteContext& ctx, Side side, const TaskParams& params);
+Async<Input> start_side(PlanExecuteContext& ctx, JoinSide side, const TaskParams& params);
 
 }  // namespace engine

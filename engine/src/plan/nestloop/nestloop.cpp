@@ -7,7 +7,7 @@ bool few_rows_wanted(const PlanExecuteContext& ctx) { return ctx.row_limit.value
 
 size_t channel_capacity(const PlanExecuteContext& ctx) { return few_rows_wanted(ctx) ? 1 : ctx.config->channel_size; }
 
-Async<Input> start_side(PlanExecuteContext& ctx, Side side, const TaskParams& params) {
+Async<Input> start_side(PlanExecuteContext& ctx, JoinSide side, const TaskParams& params) {
   Channel<TaskOutput> output(channel_capacity(ctx));
   co_await Task::exec(ctx.children[side], TaskArg(std::move(output.sender), params));
   co_return std::move(output.receiver);
@@ -20,8 +20,7 @@ static bool can_join_batches(const Task& inner, JoinType type) {
 }
 
 Async<void> Nestloop::execute(PlanExecuteContext& ctx) const {
-  if (ctx.children.size() != 2) fault("a nested loop needs two children");
-  if (jointype > JoinType::Anti) fault("unknown join type " + wire::debug(jointype));
+  check_join(ctx, jointype);
   bool batched = batch_mode && can_join_batches(*ctx.task.children[inner_side], jointype);
   return batched ? batch_execute(*this, ctx) : normal_exec(*this, ctx);
 }

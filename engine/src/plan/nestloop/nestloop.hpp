@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plan/join_type.hpp"
+#include "plan/join.hpp"
 #include "plan/node.hpp"
 
 namespace engine {
@@ -23,6 +23,9 @@ struct Nestloop final : Node<Nestloop> {
        parallelism)
 
   Async<void> execute(PlanExecuteContext& ctx) const override;
+  /// Stops the inner tasks that batched mode has started beside the child.
+  Async<void> stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
+                   ReusableSlot& state) const override;
 };
 
 }  // namespace engine

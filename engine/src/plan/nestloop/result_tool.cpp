@@ -62,25 +62,17 @@ void NlJoinResultTool::cache_nulls(size_t rows) {
   for (MutableColumn& builder : inner_builders_) builder.push_nulls(rows);
 }
 
-DataBlock NlJoinResultTool::take_result() {
-  DataBlock outer = DataBlock::from_builders(outer_builders_), inner = DataBlock::from_builders(inner_builders_);
-  outer_builders_.clear();
-  inner_builders_.clear();
-
-  // A planner makes anti joins of left joins, so their expressions may read the nulls of the inner side too.
-  ScalarExecState state = join_.jointype == JoinType::Semi ? scalar_state(ctx_, SlotColumns{outer})
-                                                           : scalar_state(ctx_, SlotJoinColumns{outer, inner});
-  if (join_.other_clauses) {
-    Column passed = evaluate_quals(*join_.other_clauses, state);
-    outer.shrink_unordered(passed);
-    inner.shrink_unordered(passed);
-  }
-  if (join_.target_list) return DataBlock::from_columns(evaluate(*join_.target_list, state));
-  return has_inner_columns(join_.jointype) ? DataBlock::from_join(outer, inner) : outer;
+static SparseDataBlock take_rows(std::vector<MutableColumn>& builders) {
+  SparseDataBlock rows = as_sparse(DataBlock::from_builders(builders));
+  builders.clear();
+  return rows;
 }
 
 Async<void> NlJoinResultTool::flush() {
-  if (pending() > 0) co_await send(ctx_, take_result());
+  if (pending() == 0) co_return;
+  DataBlock result = join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
+                                 take_rows(outer_builders_), take_rows(inner_builders_));
+  co_await send(ctx_, std::move(result));
 }
 
 }  // namespace engine

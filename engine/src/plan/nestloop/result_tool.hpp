@@ -36,7 +36,6 @@ class NlJoinResultTool {
 
   size_t pending() const { return outer_builders_.empty() ? 0 : outer_builders_[0].len(); }
   void cache_nulls(size_t rows);
-  DataBlock take_result();
 
   PlanExecuteContext& ctx_;
   const Nestloop& join_;

@@ -1,0 +1,50 @@
+#include "plan/join.hpp"
+
+#include "plan/evaluate.hpp"
+
+namespace engine {
+
+void check_join(const PlanExecuteContext& ctx, JoinType type) {
+  if (ctx.children.size() != 2) fault("a join needs two children");
+  if (type > JoinType::Anti) fault("no join has the type " + wire::debug(type));
+}
+
+void MatchedRows::mark(std::span<const uint64_t> rows) {
+  uint8_t* matched = matched_.data();
+  for (uint64_t row : rows) matched[row] = true;
+}
+
+std::vector<uint64_t> MatchedRows::unmatched(size_t first, size_t end) const {
+  std::vector<uint64_t> rows(end - first);
+  size_t count = 0;
+  for (size_t row = first; row < end; row++) {
+    rows[count] = row;
+    count += !matched_[row];
+  }
+  rows.resize(count);
+  return rows;
+}
+
+SparseDataBlock as_sparse(DataBlock block) {
+  size_t rows = block.num_rows();
+  return {{std::move_iterator(block.columns.begin()), std::move_iterator(block.columns.end())}, rows};
+}
+
+static DataBlock whole(SparseDataBlock block) {
+  return DataBlock::from_columns(unwrap_sparse_columns(std::move(block.columns)));
+}
+
+DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
+                      const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
+  ScalarExecState state = scalar_state(ctx, SlotJoinSparseColumns{outer, inner});
+  if (other_clauses) {
+    Column passed = evaluate_quals(*other_clauses, state);
+    outer.shrink(passed);
+    inner.shrink(passed);
+  }
+  if (target_list) return DataBlock::from_columns(evaluate(*target_list, state));
+  return has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
+                                 : whole(std::move(outer));
+}
+
+}  // namespace engine
