@@ -14,13 +14,12 @@ class RemoteExecutor {
  public:
   /// Returns when the executor takes calls.
   explicit RemoteExecutor(const StorageNode& node);
-  ~RemoteExecutor();
 
   /// "http://127.0.0.1:PORT"
   std::string url() const;
   /// Here the node answers as it does on its own port, and also knows `@@vortanex_daemon_port`: the port to give to
   /// the server's catalogue. The relay goes on whatever happens to the executor.
-  uint16_t relay_port() const { return relay_port_; }
+  uint16_t relay_port() const { return relay_port_.number(); }
 
   /// Afterwards its port refuses connections.
   void kill() { executor_.reset(); }
@@ -38,7 +37,6 @@ class RemoteExecutor {
 
  private:
   std::string node_url_;
-  uint16_t port_ = 0, relay_port_ = 0;
-  int port_holder_;  // keeps others off the port while no executor is there
+  ReservedPort port_, relay_port_;
   std::optional<ChildProcess> executor_, relay_;
 };

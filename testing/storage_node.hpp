@@ -1,9 +1,11 @@
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
+#include <optional>
 #include <string>
+
+#include "testing/child_process.hpp"
+#include "testing/loopback.hpp"
 
 /// A real storage node for a test or a demonstration: a server of its own on a free loopback port, with its data in a
 /// temporary folder. It is gone with this object, or with the process, however that ends.
@@ -21,14 +23,21 @@ class StorageNode {
   const std::string user = "engine";
   const std::string password = "p@ss:w/rd%?";  // all that a URL may trip over
   /// "mysql://engine:PASSWORD@127.0.0.1:PORT//"
-  std::string url() const { return url_at(port_); }
+  std::string url() const { return url_at(port()); }
   /// The same for who reaches the node through another port.
   std::string url_at(uint16_t port) const;
-  uint16_t port() const { return port_; }
+  uint16_t port() const { return port_.number(); }
+
+  /// Afterwards its port refuses connections.
+  void kill() { keeper_->ask("KILL"); }
+  /// A new server with the same port and data. The old one is killed if it still runs.
+  void restart();
+  /// It keeps its connections and accepts new ones, but answers nothing.
+  void freeze() { keeper_->ask("STOP"); }
+  void thaw() { keeper_->ask("CONT"); }
 
  private:
   std::string folder_;
-  uint16_t port_ = 0;
-  int lifeline_ = -1;  // the keeper stops the server when this pipe closes
-  pid_t keeper_ = -1;
+  ReservedPort port_;
+  std::optional<ChildProcess> keeper_;
 };
