@@ -6,7 +6,18 @@
 namespace host {
 namespace {
 
+/// How the client library waits for a node: until a cancel at the longest. The call then fails as if the node were
+/// gone.
+int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
+  constexpr int look_every_ms = 50;
+  pollfd wanted = {socket, static_cast<short>(to_read ? POLLIN : POLLOUT), 0};
+  while (poll(&wanted, 1, look_every_ms) <= 0)
+    if (QueryCancelPending) return 0;
+  return 1;
+}
+
 [[noreturn]] void report(MYSQL* connection) {
+  CHECK_FOR_INTERRUPTS();
   ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node: %s", mysql_error(connection))));
 }
 
@@ -17,9 +28,11 @@ bool in_transaction(const MYSQL* connection) { return connection->server_status 
 MYSQL* connect(const char* hostaddr, uint16 port, const char* user_name, const char* passwd) {
   MYSQL* connection = mysql_init(nullptr);
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
   if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
   char* message = pstrdup(mysql_error(connection));
   mysql_close(connection);
+  CHECK_FOR_INTERRUPTS();
   ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node %s:%d: %s", hostaddr, port, message)));
 }
 
