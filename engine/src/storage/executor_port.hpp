@@ -7,7 +7,7 @@
 namespace engine {
 
 /// The port of the remote executor beside the storage node of this URL. Each node is asked once, on this thread, which
-/// waits for the answer until `unwanted` says yes.
-int32_t executor_port(const std::string& url, std::function<bool()> unwanted);
+/// calls `meanwhile` now and then while it waits. What that throws ends the wait.
+int32_t executor_port(const std::string& url, const std::function<void()>& meanwhile);
 
 }  // namespace engine
