@@ -44,16 +44,6 @@ Session::RemoteTasks Session::remote_tasks() const {
   return remote_tasks_;
 }
 
-void Session::abandon(const std::string& address) {
-  std::lock_guard lock(mutex_);
-  abandoned_.insert(address);
-}
-
-bool Session::has_abandoned(const std::string& address) const {
-  std::lock_guard lock(mutex_);
-  return abandoned_.contains(address);
-}
-
 SessionManger& SessionManger::get_instance() {
   static SessionManger& manager = *new SessionManger;  // never destroyed: workers use it until the process is gone
   return manager;

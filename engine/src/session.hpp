@@ -37,16 +37,12 @@ class Session {
   void add_remote_task(const std::string& address, uint64_t task_id);
   void remove_remote_task(const std::string& address, uint64_t task_id);
   RemoteTasks remote_tasks() const;
-  /// Notes that an executor has stopped answering: the end of the query waits for it no more.
-  void abandon(const std::string& address);
-  bool has_abandoned(const std::string& address) const;
 
  private:
   std::atomic<bool> canceled_ = false;
   mutable std::mutex mutex_;
   Instruments instruments_;
   RemoteTasks remote_tasks_;
-  std::set<std::string> abandoned_;
 };
 
 /// The sessions of this process.

@@ -1,5 +1,7 @@
 #include "plan/motion.hpp"
 
+#include <atomic>
+
 #include "column/column_io.hpp"
 #include "foreign_executor/connection_pool.hpp"
 #include "log.hpp"
@@ -15,11 +17,16 @@ constexpr std::string_view log_target = "engine::plan::motion::motion";
 constexpr uint64_t no_row_limit = UINT64_MAX;
 constexpr auto longest_stop = 10s;
 
+/// How many stops have taken most of their time. The other stops of such a query would each take as long again: those
+/// of its other tasks too, and those at other executors that read from the silent one.
+std::atomic<uint64_t> slow_stops;
+
 /// The task that an executor holds for ours. The heartbeats name it as long as this lives.
 struct MotionReusableState final : PlanResuableState {
   std::shared_ptr<Session> session;
   std::string address;
   uint64_t remote_task_id;
+  uint64_t slow_stops_before = slow_stops;
 
   MotionReusableState(std::shared_ptr<Session> session, std::string address, uint64_t remote_task_id)
       : session(std::move(session)), address(std::move(address)), remote_task_id(remote_task_id) {
@@ -28,10 +35,10 @@ struct MotionReusableState final : PlanResuableState {
   ~MotionReusableState() override { session->remove_remote_task(address, remote_task_id); }
 };
 
-uint64_t remote_task_in(const ReusableSlot& slot) {
+const MotionReusableState& remote_task_in(const ReusableSlot& slot) {
   auto* state = dynamic_cast<const MotionReusableState*>(slot.get());
   if (!state) fault("a motion finds the state of another node");
-  return state->remote_task_id;
+  return *state;
 }
 
 /// Calls a function that is not expected to fail. If it does, that is a fault.
@@ -72,7 +79,7 @@ GiveUp when_canceled(const Session& session) {
 /// The id of the remote task. Only the first run has to ship it.
 Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignExecutorClient& client) {
   SessionManger::start_heartbeats();
-  if (ctx.reusable_state) co_return remote_task_in(ctx.reusable_state);
+  if (ctx.reusable_state) co_return remote_task_in(ctx.reusable_state).remote_task_id;
 
   std::string plan = or_fault([&] { return wire::write(motion.task); });
   log_line({Level::Debug, log_target}, "Plan serialized: ", [&] { return without_credentials(plan); });
@@ -121,14 +128,23 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
   }
 }
 
-Async<ForeignResponse> stop_remote_task(const std::string& address, uint64_t id) {
+/// None if the executor doesn't answer. It then drops the task when the heartbeats cease.
+Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint64_t id) {
   GiveUp too_late = give_up_after(longest_stop);
-  ForeignExecutorClient client = co_await get_connection(address, too_late);
-  log_line({Level::Debug, log_target}, "Send command 'STOP' to ", address);
-  ForeignResponse reply = co_await client.stop(id, too_late);
-  put_connection(address, std::move(client));
-  co_return reply;
+  try {
+    ForeignExecutorClient client = co_await get_connection(address, too_late);
+    log_line({Level::Debug, log_target}, "Send command 'STOP' to ", address);
+    ForeignResponse reply = co_await client.stop(id, too_late);
+    put_connection(address, std::move(client));
+    co_return reply;
+  } catch (const GivenUp&) {
+    log_line({Level::Error, log_target}, "No answer to command 'STOP' from ", address, " within ", longest_stop.count(),
+             " seconds");
+    co_return std::nullopt;
+  }
 }
+
+Async<void> stop_unattended(std::string address, uint64_t id) { co_await stop_remote_task(std::move(address), id); }
 
 }  // namespace
 
@@ -143,18 +159,17 @@ Async<void> Motion::execute(PlanExecuteContext& ctx) const {
 
 Async<void> Motion::stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
                          ReusableSlot& state) const {
-  if (!state || session->has_abandoned(target_url)) co_return;
-  try {
-    ForeignResponse reply = co_await stop_remote_task(target_url, remote_task_in(state));
-    if (!config->instrument) co_return;
-    for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply.body))
-      session->set_instrument(task_id, counters);
-  } catch (const GivenUp&) {
-    log_line({Level::Error, log_target}, "No answer to command 'STOP' from ", target_url, " within ",
-             longest_stop.count(), " seconds");
-    // The query's other motions would each wait as long again. The executor drops their tasks without heartbeats.
-    if (session->canceled()) session->abandon(target_url);
-  }
+  if (!state) co_return;
+  const MotionReusableState& remote = remote_task_in(state);
+  if (session->canceled() && slow_stops != remote.slow_stops_before)
+    co_return spawn(stop_unattended(target_url, remote.remote_task_id));
+
+  GiveUp slow = give_up_after(longest_stop / 2);
+  std::optional<ForeignResponse> reply = co_await stop_remote_task(target_url, remote.remote_task_id);
+  if (slow()) slow_stops++;
+  if (!reply || !config->instrument) co_return;
+  for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply->body))
+    session->set_instrument(task_id, counters);
 }
 
 }  // namespace engine
