@@ -4,6 +4,7 @@
 // threads are on their way than coroutines are queued. Two that talk to each other mostly stay on one thread: it takes
 // up the second before another thread is awake.
 
+#include <immintrin.h>
 #include <sched.h>
 #include <semaphore.h>
 
@@ -25,11 +26,28 @@ class Semaphore {
   Semaphore() { sem_init(&semaphore_, 0, 0); }
   void post() { sem_post(&semaphore_); }
   void wait() {
+    if (posted_soon()) return;
     while (sem_wait(&semaphore_) != 0) {  // interrupted by a signal of the host
     }
   }
 
  private:
+  /// Going to sleep and being woken costs both sides more than light work on a block. So a few threads at a time keep
+  /// looking for about that long.
+  bool posted_soon() {
+    constexpr int most_spinning = 2;
+    constexpr std::chrono::microseconds patience(20);
+    static std::atomic<int> spinning = 0;
+    bool posted = false;
+    if (spinning++ < most_spinning)
+      for (auto end = std::chrono::steady_clock::now() + patience; !posted && std::chrono::steady_clock::now() < end;) {
+        _mm_pause();
+        posted = sem_trywait(&semaphore_) == 0;
+      }
+    spinning--;
+    return posted;
+  }
+
   sem_t semaphore_;
 };
 
