@@ -164,7 +164,7 @@ Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel
 
   for (;;) {
     auto bytes = std::make_shared<grpc::ByteBuffer>();
-    bool received = co_await Operation([&](void* tag) { call.Read(bytes.get(), tag); });
+    bool received = co_await Operation([&call, into = bytes.get()](void* tag) { call.Read(into, tag); });
     if (!received) break;
     bool wanted = co_await items.send(std::move(bytes));
     if (!wanted) {
