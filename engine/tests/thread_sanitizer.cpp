@@ -5,5 +5,8 @@ extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppression
   // So does gRPC, which is not built for the sanitizer, with the libraries below it and the code in its headers.
   return "race:backtrace_\n"
          "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\n"
-         "race:include/grpcpp/\nrace:include/google/protobuf/\n";
+         "race:include/grpcpp/\nrace:include/google/protobuf/\n"
+         // Where gRPC copies a string, the stack ends in the standard library and doesn't name it.
+         "race:^std::__cxx11::basic_string<*>::_M_assign\nrace:^std::__cxx11::basic_string<*>::_M_append\n"
+         "race:^std::__cxx11::basic_string<*>::_M_mutate\nrace:^std::__cxx11::basic_string<*>::_M_replace\n";
 }
