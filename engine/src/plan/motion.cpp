@@ -144,7 +144,13 @@ Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint
   }
 }
 
-Async<void> stop_unattended(std::string address, uint64_t id) { co_await stop_remote_task(std::move(address), id); }
+Async<void> stop_unattended(std::string address, uint64_t id) {
+  try {
+    co_await stop_remote_task(address, id);
+  } catch (const Fault&) {
+    // The executor has gone, and the task with it.
+  }
+}
 
 }  // namespace
 
