@@ -1,6 +1,6 @@
 #pragma once
 // The functions that the module exports. The planner's side (cshim) reaches the engine through them and
-// src/abandon.hpp alone.
+// src/tasks.hpp alone.
 //
 // A failure in any of them is an ERROR of the host: it jumps.
 
@@ -45,8 +45,6 @@ struct CustomParams {
 
 /// Makes an engine task of a custom node and everything below it. It starts with the first fetch.
 uint64 bind_and_spawn_task(CustomScanState* state);
-/// Whether the task needs this one of the parameters that plans set.
-bool task_reads_param(uint64 taskid, int paramid);
 void task_set_extern_params(uint64 taskid, const CustomParams* params);
 void task_set_params(uint64 taskid, const CustomParams* params);
 /// Delivers the next batch of rows, which may be empty. False at the end, and when nothing came in so many seconds;

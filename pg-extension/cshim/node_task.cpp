@@ -1,6 +1,6 @@
 #include "cshim/node_task.h"
 
-#include "src/abandon.hpp"
+#include "src/tasks.hpp"
 
 struct LaunchedTask {
   ResourceOwner owner;

@@ -1,7 +1,10 @@
 // The exported functions that run tasks.
 
+#include "src/tasks.hpp"
+
 #include "cshim/variables.h"
 #include "exports.h"
+#include "log.hpp"
 #include "runtime.hpp"
 #include "src/bind/bind.hpp"
 #include "src/delivery.hpp"
@@ -50,7 +53,7 @@ uint64 bind_and_spawn_task(CustomScanState* state) {
   });
 }
 
-bool task_reads_param(uint64 taskid, int paramid) {
+bool task_reads_param(uint64_t taskid, int paramid) {
   return guarded([&] { return EngineRT::get_instance().task_paramset(taskid).contains(uint32_t(paramid)); });
 }
 
@@ -100,4 +103,12 @@ void task_end(uint64 taskid, PlanState* state) {
     else
       EngineRT::get_instance().task_end(taskid);
   });
+}
+
+void task_abandon(uint64_t taskid) {
+  try {
+    EngineRT::get_instance().task_end(taskid);
+  } catch (...) {
+    log_line(Level::Error, "a task left behind didn't stop: ", decorate_error(std::current_exception()));
+  }
 }
