@@ -130,4 +130,11 @@ class Column {
   std::shared_ptr<const Array> array_;
 };
 
+/// Calls `f(i)` for each row that isn't null.
+template <class F>
+void for_each_valid(const Column& column, F f) {
+  if (column.validity()) return for_each_set(column.validity(), f);
+  for (size_t i = 0, rows = column.len(); i < rows; i++) f(i);
+}
+
 }  // namespace engine

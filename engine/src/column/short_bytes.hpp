@@ -9,7 +9,7 @@
 namespace engine {
 
 template <class Word>
-Word load_word(const char* from) {
+Word load_word(const void* from) {
   Word word;
   std::memcpy(&word, from, sizeof word);
   return word;

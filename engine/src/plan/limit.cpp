@@ -1,6 +1,7 @@
 #include "plan/limit.hpp"
 
 #include "plan/evaluate.hpp"
+#include "plan/key_order.hpp"
 
 namespace engine {
 
@@ -25,21 +26,9 @@ struct RowRange {
 
 /// A negative integer counts as a huge number of rows, a negative float or NaN as none.
 uint64_t row_count(const Value& value) {
-  auto truncated = [](double rows) { return rows >= 0x1p64 ? all_rows : rows > 0 ? uint64_t(rows) : 0; };
-  switch (value.type) {
-    case ColumnType::INT2:
-      return std::get<int16_t>(value.payload);
-    case ColumnType::INT4:
-      return std::get<int32_t>(value.payload);
-    case ColumnType::INT8:
-      return std::get<int64_t>(value.payload);
-    case ColumnType::FLOAT4:
-      return truncated(std::get<float>(value.payload));
-    case ColumnType::FLOAT8:
-      return truncated(std::get<double>(value.payload));
-    default:
-      fault("internal error: entered unreachable code: invalid limit/offset value: " + debug_text(value));
-  }
+  if (auto rows = as_integer(value)) return *rows;
+  if (auto rows = as_float(value)) return *rows >= 0x1p64 ? all_rows : *rows > 0 ? uint64_t(*rows) : 0;
+  fault("internal error: entered unreachable code: invalid limit/offset value: " + debug_text(value));
 }
 
 RowRange evaluate_range(const Limit& node, const PlanExecuteContext& ctx) {

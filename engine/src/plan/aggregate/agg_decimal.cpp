@@ -1,5 +1,6 @@
 #include "plan/aggregate/agg_decimal.hpp"
 
+#include "column/short_bytes.hpp"
 #include "plan/aggregate/state_bytes.hpp"
 #include "plan/aggregate/state_loops.hpp"
 #include "typ/decimal.hpp"
@@ -53,9 +54,8 @@ struct PartialAvg {
   uint64_t count;
   std::string_view sum;
 
-  explicit PartialAvg(std::string_view bytes) : sum(bytes.substr(sizeof count)) {
-    std::memcpy(&count, bytes.data(), sizeof count);
-  }
+  explicit PartialAvg(std::string_view bytes)
+      : count(load_word<uint64_t>(bytes.data())), sum(bytes.substr(sizeof count)) {}
 };
 
 void check_partial_sum(std::string_view bytes) {

@@ -5,6 +5,7 @@
 
 #include "column/murmur_hash.hpp"
 #include "column/row_keys.hpp"
+#include "column/short_bytes.hpp"
 #include "log.hpp"
 
 namespace engine {
@@ -170,9 +171,7 @@ StateAddress GroupTable::new_group(std::string_view key, bool with_length) {
 std::string_view GroupTable::key_of(StateAddress group, size_t width) const {
   auto* key = reinterpret_cast<const char*>(group + fresh_states_.size());
   if (width > 0) return {key, width};
-  KeyLength length;
-  std::memcpy(&length, key, sizeof length);
-  return {key + sizeof length, length};
+  return {key + sizeof(KeyLength), load_word<KeyLength>(key)};
 }
 
 StateAddress GroupTable::keyless_group() {

@@ -19,8 +19,9 @@ static void add_nan_rows(const Column& column, std::vector<uint64_t>& rows) {
     if constexpr (std::is_floating_point_v<T>) {
       size_t before = rows.size();
       auto values = column.typed_array<T>();
-      for (size_t i = 0; i < values.size(); i++)
-        if (std::isnan(values[i]) && set_or_absent(column.validity(), i)) rows.push_back(i);
+      for_each_valid(column, [&](size_t i) {
+        if (std::isnan(values[i])) rows.push_back(i);
+      });
       std::inplace_merge(rows.begin(), rows.begin() + before, rows.end());
       rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
     }

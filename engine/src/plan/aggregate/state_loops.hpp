@@ -21,13 +21,6 @@ Column partial_column(const Expr& argument, const ScalarExecState& input, States
 /// Partial states come from other processes. This fails if one is null or too short.
 void check_partial_states(const Column& partials, size_t size);
 
-/// Calls `f(i)` for each row that isn't null.
-template <class F>
-void for_each_valid(const Column& column, F f) {
-  if (column.validity()) return for_each_set(column.validity(), f);
-  for (size_t i = 0, rows = column.len(); i < rows; i++) f(i);
-}
-
 /// Calls `add(state, value)` for each row that isn't null, in the order of the rows.
 template <class State, class T, class Add>
 void for_each_input(const Column& column, States states, Add add) {

@@ -31,11 +31,8 @@ void BucketCaches::route(const Column& keys) {
   for (Cache& cache : caches_) cache.routed.clear();
   size_t mask = caches_.size() - 1;
   std::vector<uint32_t> hashes = mask > 0 ? routing_hashes(keys) : std::vector<uint32_t>(keys.len());
-  auto add = [&, caches = caches_.data()](uint64_t row) { caches[hashes[row] & mask].routed.push_back(row); };
-  if (keys.null_count() > 0)
-    for_each_set(keys.validity(), add);
-  else
-    for (size_t row = 0; row < hashes.size(); row++) add(row);
+  for_each_valid(keys,
+                 [&, caches = caches_.data()](uint64_t row) { caches[hashes[row] & mask].routed.push_back(row); });
 }
 
 void BucketCaches::resize(size_t buckets) {

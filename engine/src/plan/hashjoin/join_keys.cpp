@@ -1,6 +1,7 @@
 #include "plan/hashjoin/join_keys.hpp"
 
 #include "clones.hpp"
+#include "column/short_bytes.hpp"
 #include "plan/evaluate.hpp"
 #include "scalar/variable.hpp"
 
@@ -45,8 +46,7 @@ static void hash_keys(FixedKeys<Width> keys, uint32_t* __restrict hashes) {
   for (size_t i = 0; i < keys.size(); i++) {
     uint32_t hash = 0;
     for (size_t at = 0; at < Width; at += sizeof(Word)) {
-      Word word;
-      std::memcpy(&word, keys[i].data() + at, sizeof word);
+      Word word = load_word<Word>(keys[i].data() + at);
       for (size_t byte = 0; byte < sizeof word; byte++) hash = fnv_step(hash, word >> 8 * byte);
     }
     hashes[i] = hash;

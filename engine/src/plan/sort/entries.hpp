@@ -6,6 +6,7 @@
 // order, inverted for a descending key. Of decimals and texts the slot holds only a prefix; row_order.hpp settles their
 // ties.
 
+#include "column/short_bytes.hpp"
 #include "plan/sort/sort.hpp"
 
 namespace engine {
@@ -21,11 +22,7 @@ class SortEntries {
   const uint8_t* operator[](size_t row) const { return bytes_.data() + row * entry_size_; }
 
   /// Eight bytes of an entry as a number that compares like them.
-  static uint64_t word(const uint8_t* bytes) {
-    uint64_t word;
-    std::memcpy(&word, bytes, sizeof word);
-    return __builtin_bswap64(word);
-  }
+  static uint64_t word(const uint8_t* bytes) { return __builtin_bswap64(load_word<uint64_t>(bytes)); }
   /// The bits of such a number that stand for its first `bytes` bytes, or for all.
   static uint64_t word_mask(size_t bytes) { return bytes < 8 ? ~(UINT64_MAX >> 8 * bytes) : UINT64_MAX; }
 
