@@ -188,9 +188,7 @@ struct ProjectionInfo {
   TupleTableSlot* result;
 };
 
-ExprState* ExecInitExpr(Expr* expr, PlanState* parent);
 ExprState* ExecInitQual(List* qual, PlanState* parent);
-Datum ExecEvalExpr(ExprState* state, ExprContext* econtext, bool* isnull);
 /// True when every clause is true; without clauses too.
 bool ExecQual(ExprState* state, ExprContext* econtext);
 TupleTableSlot* ExecProject(ProjectionInfo* projection);

@@ -23,7 +23,6 @@ namespace {
 
 constexpr Oid first_id = 20001;
 
-bool is_float(Oid type) { return type == FLOAT4OID || type == FLOAT8OID; }
 Oid argument_type(const FunctionRow& function) { return function.proargtypes.values[0]; }
 
 // ---- functions ----

@@ -143,18 +143,12 @@ Datum host::evaluate(const void* node, ExprContext* context, bool* isnull) {
   }
 }
 
-ExprState* ExecInitExpr(Expr* expr, PlanState* parent) {
-  if (!expr) return nullptr;
+ExprState* ExecInitQual(List* qual, PlanState* parent) {
+  if (!qual) return nullptr;
   ExprState* state = makeNode(ExprState);
-  state->expr = expr;
+  state->expr = as<Expr>(qual);
   state->parent = parent;
   return state;
-}
-
-ExprState* ExecInitQual(List* qual, PlanState* parent) { return ExecInitExpr(as<Expr>(qual), parent); }
-
-Datum ExecEvalExpr(ExprState* state, ExprContext* econtext, bool* isnull) {
-  return evaluate(state->expr, econtext, isnull);
 }
 
 bool ExecQual(ExprState* state, ExprContext* econtext) {

@@ -21,8 +21,7 @@ PlanState* init(Plan* plan, EState* estate, int eflags) {
 
 int64 evaluate_count(PlanState* node, Node* count, const char* clause, int64 if_null) {
   bool isnull = true;
-  int64 value =
-      count ? DatumGetInt64(ExecEvalExpr(ExecInitExpr(as<Expr>(count), node), node->ps_ExprContext, &isnull)) : 0;
+  int64 value = count ? DatumGetInt64(evaluate(count, node->ps_ExprContext, &isnull)) : 0;
   if (isnull) return if_null;
   if (value < 0) ereport(ERROR, (errcode(ERRCODE_INVALID_PARAMETER_VALUE), errmsg("%s must not be negative", clause)));
   return value;

@@ -1,5 +1,6 @@
 #include "host/executor/pruning.hpp"
 
+#include "host/executor/node_kind.hpp"
 #include "host/nodes/own_plans.hpp"
 #include "host/nodes/traversal.hpp"
 
@@ -10,7 +11,7 @@ Bitmapset* run_comparison(const Partitions& partitions, const PartitionPruneStep
   if (step->nullkeys) return partitions_with_null(partitions);
   Expr* expr = linitial_node(Expr, step->exprs);
   bool isnull;
-  Datum value = ExecEvalExpr(ExecInitExpr(expr, nullptr), context, &isnull);
+  Datum value = evaluate(expr, context, &isnull);
   return isnull ? nullptr : matching_partitions(partitions, step->opstrategy, type_of(expr), value);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/catalog/entries.hpp"
+#include "host/executor/node_kind.hpp"
 #include "host/planner/stages.hpp"
 
 using namespace host;
@@ -56,7 +57,7 @@ Node* estimate_expression_value(PlannerInfo*, Node* node) {
     });
     if (!constant) return nullptr;
     Const* value = makeNullConst(type_of(part), typmod_of(part), collation_of(part));
-    value->constvalue = ExecEvalExpr(ExecInitExpr(as<Expr>(part), nullptr), nullptr, &value->constisnull);
+    value->constvalue = evaluate(part, nullptr, &value->constisnull);
     return value;
   });
 }

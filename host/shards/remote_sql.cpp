@@ -3,6 +3,7 @@
 #include "host/base/settings.hpp"
 #include "host/catalog/entries.hpp"
 #include "host/catalog/tables.hpp"
+#include "host/executor/node_kind.hpp"
 #include "host/nodes/traversal.hpp"
 #include "host/types/values.hpp"
 
@@ -137,7 +138,7 @@ char* remote_sql_with_values(const RemotePlan* plan, ExprContext* context) {
   forboth(param, plan->params, location, plan->param_locations) {
     appendBinaryStringInfo(&sql, plan->prepared_sql + written, lfirst_int(location) - written);
     bool isnull;
-    Datum value = ExecEvalExpr(ExecInitExpr(lfirst_node(Expr, param), nullptr), context, &isnull);
+    Datum value = evaluate(lfirst(param), context, &isnull);
     append_literal(&sql, type_of(lfirst(param)), value, isnull);
     written = lfirst_int(location) + 1;
   }

@@ -4,6 +4,7 @@
 
 #include "host/catalog/entries.hpp"
 #include "host/nodes/traversal.hpp"
+#include "host/types/values.hpp"
 
 namespace host {
 namespace {
@@ -14,8 +15,6 @@ int number_rank(Oid type) {
   const Oid* found = std::ranges::find(ranks, type);
   return found == std::end(ranks) ? 0 : static_cast<int>(found - ranks) + 1;
 }
-
-bool is_float(Oid type) { return number_rank(type) > number_rank(NUMERICOID); }
 
 Oid result_collation(Oid type, Oid input) { return type_row(type)->typcollation ? input : InvalidOid; }
 

@@ -24,6 +24,7 @@ Datum fit_to_typmod(Oid type, int32 typmod, Datum value);
 inline int64 integer(Oid type, Datum value) {
   return type == INT2OID ? DatumGetInt16(value) : type == INT4OID ? DatumGetInt32(value) : DatumGetInt64(value);
 }
+inline bool is_float(Oid type) { return type == FLOAT4OID || type == FLOAT8OID; }
 inline double real(Oid type, Datum value) { return type == FLOAT4OID ? DatumGetFloat4(value) : DatumGetFloat8(value); }
 /// The number as a value of the integer type, which must have room for it.
 Datum fit_integer(Oid type, __int128 number);
