@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -87,3 +88,15 @@ template <class T>
 inline void keep(const T& value) {
   asm volatile("" : : "g"(&value) : "memory");
 }
+
+/// The peak of the process's resident memory, in MiB.
+inline double high_water_mark() {
+  std::ifstream status("/proc/self/status");
+  double kilobytes = 0;
+  for (std::string word; status >> word;)
+    if (word == "VmHWM:") status >> kilobytes;
+  return kilobytes / 1024;
+}
+
+/// Sets the mark to what is resident now.
+inline void reset_high_water_mark() { std::ofstream("/proc/self/clear_refs") << "5"; }

@@ -3,7 +3,6 @@
 
 #include <mysql.h>
 
-#include <fstream>
 #include <memory>
 #include <stdexcept>
 
@@ -59,14 +58,9 @@ void expect_all(size_t count) {
 /// The most memory that the process has while it runs the function, in megabytes.
 template <class F>
 double peak_memory(F f) {
-  std::ofstream("/proc/self/clear_refs") << 5;
+  reset_high_water_mark();
   f();
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;)
-    if (word == "VmHWM:") break;
-  double kilobytes;
-  status >> kilobytes;
-  return kilobytes / 1024;
+  return high_water_mark();
 }
 
 }  // namespace

@@ -2,8 +2,9 @@
 
 #include <jemalloc/jemalloc.h>
 
-#include <fstream>
 #include <numeric>
+
+#include "bench.hpp"
 
 using namespace engine;
 using enum ColumnType;
@@ -32,9 +33,7 @@ static BenchTable make_table(Types types, Push push) {
     std::vector<MutableColumn> builders;
     for (ColumnType type : types) builders.emplace_back(type, block_size);
     for (size_t i = first; i < std::min(RowOfTable::rows, first + block_size); i++) push(RowOfTable(i), builders);
-    std::vector<Column> columns;
-    for (MutableColumn& builder : builders) columns.push_back(builder.task_as_column());
-    table.blocks.push_back(DataBlock::from_columns(std::move(columns)));
+    table.blocks.push_back(DataBlock::from_builders(builders));
   }
   return table;
 }
@@ -69,19 +68,10 @@ double column_sum(const Column& column) {
   });
 }
 
-/// The peak of the process's resident memory, in MiB.
-static double high_water_mark() {
-  std::ifstream status("/proc/self/status");
-  double kilobytes = 0;
-  for (std::string word; status >> word;)
-    if (word == "VmHWM:") status >> kilobytes;
-  return kilobytes / 1024;
-}
-
 double peak_memory(const std::function<void()>& work) {
   // What the allocator has kept from earlier work would hide what this work takes.
   mallctl(("arena." + std::to_string(MALLCTL_ARENAS_ALL) + ".purge").c_str(), nullptr, nullptr, nullptr, 0);
-  std::ofstream("/proc/self/clear_refs") << "5";  // sets the mark to what is resident now
+  reset_high_water_mark();
   double before = high_water_mark();
   work();
   return high_water_mark() - before;
