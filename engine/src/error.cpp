@@ -4,6 +4,7 @@
 #include <cxxabi.h>
 #include <execinfo.h>
 
+#include <mutex>
 #include <string_view>
 
 #include "wire/text.hpp"
@@ -34,6 +35,9 @@ std::string demangled(const char* name) {
 
 /// The source line that an address belongs to; the innermost one where functions were inlined.
 Frame resolve(const void* address) {
+  // The library reads its tables when they are first asked for, and shares them in ways the thread sanitizer can't see.
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
   static backtrace_state* const symbols = backtrace_create_state(
       nullptr, /*threaded=*/1, [](void*, const char*, int) {}, nullptr);
   Frame frame;
