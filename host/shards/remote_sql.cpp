@@ -1,5 +1,9 @@
 #include "host/shards/remote_sql.hpp"
 
+#include <cmath>
+#include <cstdlib>
+#include <string_view>
+
 #include "host/base/settings.hpp"
 #include "host/catalog/entries.hpp"
 #include "host/catalog/tables.hpp"
@@ -34,10 +38,41 @@ bool compares_alike(Oid type) {
   }
 }
 
+bool is_integer(Oid type) { return type == INT2OID || type == INT4OID || type == INT8OID; }
+
+/// A storage node has neither NaN nor infinity, and takes a longer number or a year beyond its calendar for another.
+bool node_knows(Oid type, Datum value) {
+  constexpr int most_digits = 65, last_year = 9999;
+  if (type == FLOAT8OID) return std::isfinite(DatumGetFloat8(value));
+  if (type == NUMERICOID) {
+    std::string_view text = output_value(type, value);
+    return text != "NaN" && text.size() <= most_digits;
+  }
+  if (type != DATEOID && type != TIMESTAMPOID) return true;
+  int year = atoi(output_value(type, value));
+  return year >= 1 && year <= last_year;
+}
+
+/// A node rounds the other side to a column's type before it looks into the index: 0.004 finds 0.00, and a timestamp
+/// its day. It also passes a constant on from one column to another that equals it. Without a column, it compares
+/// dates as texts.
+bool compares_without_rounding(const void* side, const void* other) {
+  const Var* column = if_is(Var, side);
+  if (!column) return false;
+  Oid type = type_of(other);
+  if (is_integer(type)) return true;
+  if (type == DATEOID && !IsA(other, Var)) return true;  // it is a timestamp too
+  if (auto number = if_is(Const, other); number && type == NUMERICOID && !number->constisnull) {
+    const char* point = strchr(output_value(type, number->constvalue), '.');
+    return !point || static_cast<int>(strlen(point + 1)) <= numeric_decimals(column->vartypmod);
+  }
+  return type == column->vartype && typmod_of(other) == column->vartypmod;
+}
+
 void append_literal(StringInfo out, Oid type, Datum value, bool isnull) {
   if (isnull) return appendStringInfoString(out, "NULL");
   if (type == BOOLOID) return appendStringInfoChar(out, DatumGetBool(value) ? '1' : '0');
-  bool number = type == INT2OID || type == INT4OID || type == INT8OID || type == FLOAT8OID || type == NUMERICOID;
+  bool number = is_integer(type) || type == FLOAT8OID || type == NUMERICOID;
   if (!number) appendStringInfoChar(out, '\'');
   for (const char* in = output_value(type, value); *in; in++) {
     if (*in == '\'' || *in == '\\') appendStringInfoChar(out, *in);
@@ -60,6 +95,7 @@ bool append_expression(Sql* sql, const Node* expr) {
     case T_Const: {
       const Const* constant = as<Const>(expr);
       if (!compares_alike(constant->consttype)) return false;
+      if (!constant->constisnull && !node_knows(constant->consttype, constant->constvalue)) return false;
       append_literal(&sql->text, constant->consttype, constant->constvalue, constant->constisnull);
       return true;
     }
@@ -70,10 +106,12 @@ bool append_expression(Sql* sql, const Node* expr) {
       return compares_alike(exprType(expr));
     case T_OpExpr: {
       const OpExpr* op = as<OpExpr>(expr);
-      if (op->opresulttype != BOOLOID || !compares_alike(type_of(linitial(op->args)))) return false;
-      if (!append_expression(sql, as<Node>(linitial(op->args)))) return false;
+      const Node *left = as<Node>(linitial(op->args)), *right = as<Node>(lsecond(op->args));
+      if (op->opresulttype != BOOLOID || !compares_alike(type_of(left))) return false;
+      if (!compares_without_rounding(left, right) && !compares_without_rounding(right, left)) return false;
+      if (!append_expression(sql, left)) return false;
       appendStringInfo(&sql->text, " %s ", NameStr(operator_row(op->opno)->oprname));
-      return append_expression(sql, as<Node>(lsecond(op->args)));
+      return append_expression(sql, right);
     }
     case T_BoolExpr: {
       const BoolExpr* boolean = as<BoolExpr>(expr);
@@ -139,7 +177,10 @@ char* remote_sql_with_values(const RemotePlan* plan, ExprContext* context) {
     appendBinaryStringInfo(&sql, plan->prepared_sql + written, lfirst_int(location) - written);
     bool isnull;
     Datum value = evaluate(lfirst(param), context, &isnull);
-    append_literal(&sql, type_of(lfirst(param)), value, isnull);
+    Oid type = type_of(lfirst(param));
+    if (!isnull && !node_knows(type, value))
+      elog(ERROR, "storage nodes don't know the value %s", output_value(type, value));
+    append_literal(&sql, type, value, isnull);
     written = lfirst_int(location) + 1;
   }
   appendStringInfoString(&sql, plan->prepared_sql + written);

@@ -125,7 +125,7 @@ Datum numeric(FunctionCallInfo fcinfo) {
   Numeric value = DatumGetNumeric(fcinfo->arg[0]);
   int32 typmod = DatumGetInt32(fcinfo->arg[1]);
   if (typmod < VARHDRSZ || sign(value) == not_a_number) return PointerGetDatum(value);
-  int precision = (typmod - VARHDRSZ) >> 16, decimals = (typmod - VARHDRSZ) & 0xffff;
+  int precision = (typmod - VARHDRSZ) >> 16, decimals = host::numeric_decimals(typmod);
   Numeric result = rounded(value, decimals);
   if (count(result) > 0) {
     int whole = result->weight * digits_each;

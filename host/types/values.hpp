@@ -32,6 +32,8 @@ Datum fit_integer(Oid type, __int128 number);
 [[noreturn]] void division_by_zero();
 
 // numeric
+/// Of a column with this modifier; 0 without one.
+inline int numeric_decimals(int32 typmod) { return typmod < VARHDRSZ ? 0 : (typmod - VARHDRSZ) & 0xffff; }
 Numeric parse_numeric(const char* text);
 int compare_numeric(Numeric a, Numeric b);
 Numeric add_numeric(Numeric a, Numeric b, bool subtract);

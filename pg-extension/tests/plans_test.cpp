@@ -92,6 +92,23 @@ TEST(Plans, Scans) {
   });
 }
 
+/// A scan below a motion compares by itself. The server must not leave to a node what that would round or convert.
+TEST(Plans, ComparisonsDontDependOnWhoMakesThem) {
+  const std::string where = "SELECT id FROM keyed1 WHERE ", just_after = "timestamp '2000-01-01 00:00:00.000001'";
+  check({
+      {where + "m = 0.004", no_sql, "index"},
+      {where + "(SELECT 0.004) = m", no_sql, "index"},
+      {where + "d = " + just_after, no_sql, "index"},
+      {where + "d = (SELECT " + just_after + ")", no_sql, "index"},
+      {where + "id = 1 OR $6 = timestamp '2000-01-01 00:00:00'", no_sql, "index"},
+      {where + "d < date '10000-01-01'", no_sql, "index"},
+      {where + "f < 'Infinity'::float8 AND m <> 'NaN'::numeric", sql_only, ""},
+  });
+  // A parameter's value comes too late to keep its comparison here.
+  EXPECT_EQ(judge().judge({where + "d < (SELECT date '10000-01-01')"}).complaint,
+            "the server alone fails: storage nodes don't know the value 10000-01-01");
+}
+
 TEST(Plans, HashJoins) {
   check({
       {"SELECT x.id, y.t FROM heap1 x JOIN heap1 y ON x.a = y.b", hashes, "motion(hash(seq,seq))", "Parallelism: 8"},
