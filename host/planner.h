@@ -166,10 +166,10 @@ struct RestrictInfo {
   bool leakproof;
   Index security_level;
   Relids clause_relids, required_relids;
-  Relids outer_relids;               // of an outer join's condition: the side whose rows all stay
-  Relids nullable_relids;            // what outer joins below it may have made null
-  Relids left_relids, right_relids;  // of a binary operator's sides
-  struct EquivalenceClass* parent_ec;
+  Relids outer_relids;                 // of an outer join's condition: the side whose rows all stay
+  Relids nullable_relids;              // what outer joins below it may have made null
+  Relids left_relids, right_relids;    // of a binary operator's sides
+  struct EquivalenceClass* parent_ec;  // of an equality between two relations that no outer join has a part in
   Oid hashjoinoperator;
   bool outer_is_left;
   double left_bucketsize, right_bucketsize;
@@ -195,8 +195,8 @@ struct EquivalenceMember {
   Oid em_datatype;
 };
 
-/// Expressions of one value. This server draws no conclusions from equalities: a class has one member, and its
-/// translations for partitions.
+/// Expressions of one value. This server draws no conclusions from equalities: the class of a sort key has one member
+/// and its translations for partitions, and that of a join's equality only tells which restrictions are copies of it.
 struct EquivalenceClass {
   NodeTag type;
   List* ec_members;
@@ -405,9 +405,8 @@ NestPath* create_nestloop_path(PlannerInfo* root, RelOptInfo* joinrel, JoinType 
                                JoinPathExtraData* extra, Path* outer_path, Path* inner_path, List* restrict_clauses,
                                List* pathkeys, Relids required_outer);
 
-// This server makes no placeholders, derives no clauses and joins no partitions.
+// This server makes no placeholders and joins no partitions.
 inline bool have_dangerous_phv(PlannerInfo*, Relids, Relids) { return false; }
-inline bool is_redundant_derived_clause(RestrictInfo*, List*) { return false; }
 inline Path* reparameterize_path_by_child(PlannerInfo*, Path* path, RelOptInfo*) { return path; }
 
 // ---- indexes ----
@@ -419,16 +418,19 @@ struct IndexClauseSet {
 };
 
 void match_restriction_clauses_to_index(RelOptInfo* rel, IndexOptInfo* index, IndexClauseSet* clauseset);
-/// All join clauses are found here, equalities too. No OR is ever added to `joinorclauses`.
+/// The join clauses that belong to no equivalence class. No OR is ever added to `joinorclauses`.
 void match_join_clauses_to_index(PlannerInfo* root, RelOptInfo* rel, IndexOptInfo* index, IndexClauseSet* clauseset,
                                  List** joinorclauses);
-inline void match_eclass_clauses_to_index(PlannerInfo*, IndexOptInfo*, IndexClauseSet*) {}
+/// The others. Each is a fresh copy, which only its `parent_ec` ties to the clause among a path's `ppi_clauses`.
+void match_eclass_clauses_to_index(PlannerInfo* root, IndexOptInfo* index, IndexClauseSet* clauseset);
+/// Whether one of the restrictions comes from the same equivalence class.
+bool is_redundant_derived_clause(RestrictInfo* rinfo, List* clauselist);
 /// New lists of the same restrictions and their columns.
 void expand_indexqual_conditions(IndexOptInfo* index, List* indexclauses, List* indexclausecols, List** indexquals,
                                  List** indexqualcols);
 /// Whether the index can deliver every column that the query needs of the relation.
 bool check_index_only(PlannerInfo* root, RelOptInfo* rel, IndexOptInfo* index);
-/// The restrictions that are neither among the index's nor the same for every row.
+/// The restrictions that neither say what one of the index's says nor are the same for every row.
 List* extract_nonindex_conditions(List* qual_clauses, List* indexquals);
 
 // ---- partitions ----

@@ -16,6 +16,16 @@ void match_to_index(const IndexOptInfo* index, List* restrictions, IndexClauseSe
   }
 }
 
+/// The join clauses that can move into a scan of the relation: those of equivalence classes, or the others.
+List* movable_join_clauses(const RelOptInfo* rel, bool of_classes) {
+  List* movable = NIL;
+  for (RestrictInfo* restriction : each<RestrictInfo>(rel->joininfo))
+    if ((restriction->parent_ec != nullptr) == of_classes &&
+        join_clause_is_movable_into(restriction, rel->relids, restriction->clause_relids))
+      movable = lappend(movable, restriction);
+  return movable;
+}
+
 }  // namespace
 
 /// A storage node keeps a table's rows in its primary index.
@@ -64,11 +74,17 @@ void match_restriction_clauses_to_index(RelOptInfo*, IndexOptInfo* index, IndexC
 
 void match_join_clauses_to_index(PlannerInfo*, RelOptInfo* rel, IndexOptInfo* index, IndexClauseSet* clauseset,
                                  List**) {
-  List* movable = NIL;
-  for (RestrictInfo* restriction : each<RestrictInfo>(rel->joininfo))
-    if (join_clause_is_movable_into(restriction, rel->relids, restriction->clause_relids))
-      movable = lappend(movable, restriction);
-  match_to_index(index, movable, clauseset);
+  match_to_index(index, movable_join_clauses(rel, false), clauseset);
+}
+
+void match_eclass_clauses_to_index(PlannerInfo*, IndexOptInfo* index, IndexClauseSet* clauseset) {
+  match_to_index(index, copyObject(movable_join_clauses(index->rel, true)), clauseset);
+}
+
+bool is_redundant_derived_clause(RestrictInfo* rinfo, List* clauselist) {
+  for (RestrictInfo* other : each<RestrictInfo>(clauselist))
+    if (rinfo->parent_ec && other->parent_ec == rinfo->parent_ec) return true;
+  return false;
 }
 
 void expand_indexqual_conditions(IndexOptInfo*, List* indexclauses, List* indexclausecols, List** indexquals,
@@ -90,6 +106,8 @@ bool check_index_only(PlannerInfo*, RelOptInfo* rel, IndexOptInfo* index) {
 List* extract_nonindex_conditions(List* qual_clauses, List* indexquals) {
   List* rest = NIL;
   for (RestrictInfo* restriction : each<RestrictInfo>(qual_clauses))
-    if (!restriction->pseudoconstant && !list_member_ptr(indexquals, restriction)) rest = lappend(rest, restriction);
+    if (!restriction->pseudoconstant && !list_member_ptr(indexquals, restriction) &&
+        !is_redundant_derived_clause(restriction, indexquals))
+      rest = lappend(rest, restriction);
   return rest;
 }

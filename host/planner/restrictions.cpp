@@ -86,6 +86,8 @@ void place(PlannerInfo* root, List* conditions, Relids gated, const SpecialJoinI
     } else if (!referenced) {
       restriction->pseudoconstant = true;
       restriction->required_relids = gated;
+    } else if (restriction->can_join && restriction->hashjoinoperator && !restriction->nullable_relids) {
+      restriction->parent_ec = makeNode(EquivalenceClass);
     }
     hand_out(root, restriction);
   }

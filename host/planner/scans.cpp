@@ -34,6 +34,7 @@ void add_table_paths(PlannerInfo* root, RelOptInfo* rel) {
   for (IndexOptInfo* index : each<IndexOptInfo>(rel->indexlist)) {
     IndexClauseSet joins = {};
     match_join_clauses_to_index(root, rel, index, &joins, nullptr);
+    match_eclass_clauses_to_index(root, index, &joins);
     for (RestrictInfo* restriction : each<RestrictInfo>(joins.indexclauses[0]))
       add_path(rel, create_scan_path(root, rel, bms_difference(restriction->clause_relids, rel->relids)));
   }

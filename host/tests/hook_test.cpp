@@ -168,6 +168,7 @@ TEST_F(Hooks, IndexesFindTheirClauses) {
       IndexClauseSet set = {};
       match_restriction_clauses_to_index(rel, index, &set);
       match_join_clauses_to_index(root, rel, index, &set, nullptr);
+      match_eclass_clauses_to_index(root, index, &set);
       std::string& line = found.emplace_back(check_index_only(root, rel, index) ? "only" : "");
       for (int column = 0; column < index->nkeycolumns; column++) line += ";" + clauses(root, set.indexclauses[column]);
     }

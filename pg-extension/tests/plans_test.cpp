@@ -141,6 +141,8 @@ TEST(Plans, NestedLoops) {
       {"SELECT x.id, y.t FROM heap1 x JOIN keyed1 y ON y.id = x.a", loops + "heap1=30", "motion(loop(seq,index))"},
       {"SELECT x.id, y.t FROM heap1 x JOIN keyed1 y ON y.id = x.a AND y.s < x.s", large, "loop(seq,index)",
        "Parallelism: 5"},
+      // Only one equality of a column becomes a key. The other must be checked all the same.
+      {"SELECT x.id, y.t FROM heap1 x JOIN keyed1 y ON x.a = y.id AND y.id = x.s", large, "loop(seq,index)"},
       {"SELECT x.id, y.t FROM heap1 x LEFT JOIN keyed1 y ON y.id = x.a WHERE x.s = $1 OR y.s = 1", large,
        "loop(seq,index)"},
       {"SELECT id FROM heap1 x WHERE EXISTS (SELECT 1 FROM keyed1 y WHERE y.id = x.a)", large, "loop(seq,index)"},
