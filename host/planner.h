@@ -396,7 +396,7 @@ struct JoinCostWorkspace {
 
 Relids calc_nestloop_required_outer(Relids outerrelids, Relids outer_paramrels, Relids innerrelids,
                                     Relids inner_paramrels);
-/// What the inputs cost.
+/// What the inputs cost. The inner one starts anew for each outer row.
 void initial_cost_nestloop(PlannerInfo* root, JoinCostWorkspace* workspace, JoinType jointype, Path* outer_path,
                            Path* inner_path, JoinPathExtraData* extra);
 /// Its costs start from the workspace's startup and run cost. It drops the restrictions that a parameterised inner

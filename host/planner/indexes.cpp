@@ -28,8 +28,7 @@ List* movable_join_clauses(const RelOptInfo* rel, bool of_classes) {
 
 }  // namespace
 
-/// A storage node keeps a table's rows in its primary index.
-static bool holds_the_rows(const IndexOptInfo* index) { return index->indisprimary && index->rel->relshardid; }
+bool host::holds_the_rows(const IndexOptInfo* index) { return index->indisprimary && index->rel->relshardid; }
 
 IndexOptInfo* host::describe_index(RelOptInfo* rel, Relation relation) {
   constexpr int entry_overhead = 16, assumed_key_width = 32;

@@ -72,10 +72,9 @@ Relids calc_nestloop_required_outer(Relids outerrelids, Relids outer_paramrels, 
 
 void initial_cost_nestloop(PlannerInfo*, JoinCostWorkspace* workspace, JoinType, Path* outer_path, Path* inner_path,
                            JoinPathExtraData*) {
-  auto run_cost = [](const Path* path) { return path->total_cost - path->startup_cost; };
   workspace->startup_cost = outer_path->startup_cost + inner_path->startup_cost;
-  workspace->run_cost = run_cost(outer_path) + outer_path->rows * run_cost(inner_path);
-  workspace->total_cost = workspace->startup_cost + workspace->run_cost;
+  workspace->total_cost = outer_path->total_cost + outer_path->rows * inner_path->total_cost;
+  workspace->run_cost = workspace->total_cost - workspace->startup_cost;
 }
 
 NestPath* create_nestloop_path(PlannerInfo* root, RelOptInfo* joinrel, JoinType jointype, JoinCostWorkspace* workspace,

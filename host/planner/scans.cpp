@@ -19,12 +19,16 @@ bool has_false_restriction(const RelOptInfo* rel) {
   return false;
 }
 
-/// How much of the table a storage node has to read, with the best of its indexes.
-Selectivity share_read(PlannerInfo* root, const RelOptInfo* rel, List* restrictions) {
-  Selectivity share = 1;
-  for (IndexOptInfo* index : each<IndexOptInfo>(rel->indexlist))
-    share = std::min(share, selectivity(root, index_restrictions(index, 0, restrictions), rel->relid));
-  return share;
+/// What reading costs a storage node, with the best of its indexes or without any. Each entry of an index that doesn't
+/// hold the rows leads to another page.
+Cost reading_cost(PlannerInfo* root, const RelOptInfo* rel, List* restrictions, Cost whole_table) {
+  Cost best = whole_table;
+  for (IndexOptInfo* index : each<IndexOptInfo>(rel->indexlist)) {
+    Selectivity share_read = selectivity(root, index_restrictions(index, 0, restrictions), rel->relid);
+    Cost fetching_rows = holds_the_rows(index) ? 0 : random_page_cost * index->tuples;
+    best = std::min(best, share_read * (whole_table + fetching_rows));
+  }
+  return best;
 }
 
 /// The whole table, and where a storage node can look up the values of another relation, those rows alone.
@@ -95,10 +99,9 @@ Path* create_scan_path(PlannerInfo* root, RelOptInfo* rel, Relids required_outer
     path->total_cost = path->startup_cost + whole_table;
     return path;
   }
-  // A nested loop counts the startup once, but sends a parameterised statement for each of its rows.
-  Cost statement = statement_cost + own_node_cost;
-  path->startup_cost = path->param_info ? 0 : statement;
-  path->total_cost = statement + whole_table * share_read(root, rel, scan_restrictions(rel, path->param_info)) +
+  path->startup_cost = statement_cost + own_node_cost;
+  path->total_cost = path->startup_cost +
+                     reading_cost(root, rel, scan_restrictions(rel, path->param_info), whole_table) +
                      (cpu_tuple_cost + byte_cost * rel->reltarget->width) * path->rows;
   return path;
 }

@@ -48,6 +48,8 @@ Path* create_scan_path(PlannerInfo* root, RelOptInfo* rel, Relids required_outer
 List* scan_restrictions(const RelOptInfo* rel, const ParamPathInfo* param_info);
 
 IndexOptInfo* describe_index(RelOptInfo* rel, Relation index);
+/// A storage node keeps a table's rows in its primary index.
+bool holds_the_rows(const IndexOptInfo* index);
 /// Those of the restrictions that the index can look up in that column of its own, from 0.
 List* index_restrictions(const IndexOptInfo* index, int column, List* restrictions);
 

@@ -87,6 +87,8 @@ TEST(Plans, Scans) {
       {"SELECT id FROM keyed1 WHERE d < timestamp '2000-01-01 12:00:00'", by_index, "motion(index)", "using by_d"},
       {"SELECT id FROM keyed1 WHERE m >= 1.5", by_index, "motion(index)", "using by_m"},
       {"SELECT id FROM keyed1 WHERE a = $4", by_index, "motion(index)", "using by_a"},
+      // A tenth of the rows, fetched one by one through an index, is no bargain for a node.
+      {"SELECT t FROM keyed1 WHERE a = 1", "own_node_cost=1 keyed1=3000000", "motion(index)", "using keyed1_pkey"},
       {"SELECT a FROM keyed1", no_sql + "keyed1=3000000", "motion(index)", "Parallelism: 8\n        Indexonly scan"},
       {"SELECT a, t FROM keyed1 ORDER BY a", no_sql + "enable_custom_sort=off", "!Sort", "using by_a"},
   });
@@ -118,6 +120,8 @@ TEST(Plans, HashJoins) {
       {"SELECT x.id, y.id FROM heap1 x JOIN heap2 y ON x.a = y.a + $1", sql_only, "hash(sql,sql)"},
       {"SELECT x.id FROM heap1 x JOIN heap2 y ON x.id = y.id", hashes + "heap1=3000000 heap2=30",
        "motion(hash(seq,motion("},
+      // As many lookups as the table has rows are dearer than reading it.
+      {"SELECT y.t FROM heap1 x JOIN keyed1 y ON y.id = x.a", "heap1=100000 keyed1=100000", "hash(seq,index)"},
       {"SELECT count(*) FROM heap1 x JOIN heap1 y ON x.a = y.a", hashes + "work_mem=64 heap1=200000",
        "agg(hash(seq,seq"},
       {"SELECT x.id, y.id FROM heap1 x LEFT JOIN heap2 y ON x.a = y.a AND x.s = 1", hashes, "hash("},
@@ -305,11 +309,12 @@ TEST(Plans, Costs) {
       {"SELECT id FROM listed", sizes, "append", "on listed  (cost=22.63..792.68 rows=245760"},
       {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes, "hash", "Join)  (cost=506.03..1049.74"},
       // A loop row by row, in batches, in batches on five tasks, and where three quarters of the rows have no match.
-      {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192", "loop", "loop)  (cost=0.01..2429945.52"},
-      {"SELECT y.t" + by_key, loops + sizes + "custom_nestloop_parallelism=1", "loop", "loop)  (cost=0.01..1249.25"},
-      {"SELECT y.t" + by_key, loops + sizes, "loop", "loop)  (cost=0.00..249.85"},
+      {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192 own_node_cost=1e9", "loop",
+       "loop)  (cost=0.02..3517448.22"},
+      {"SELECT y.t" + by_key, loops + sizes + "custom_nestloop_parallelism=1", "loop", "loop)  (cost=4.01..329543.65"},
+      {"SELECT y.t" + by_key, loops + sizes, "loop", "loop)  (cost=0.80..65908.73"},
       {"SELECT a FROM heap1 x WHERE EXISTS (SELECT 1 FROM keyed1 y WHERE y.id = x.a AND y.s = 1)", loops + sizes,
-       "loop", "loop)  (cost=0.00..126.97"},
+       "loop", "loop)  (cost=3.21..65804.64"},
       {"SELECT count(*) FROM heap1", sizes, "agg", "aggregate)  (cost=478.28..478.28"},
       {"SELECT id FROM heap1 ORDER BY id", sizes, "sort", "sort)  (cost=2460.94..2522.47"},
       {"SELECT id FROM heap1 LIMIT 8192 OFFSET 8192", sizes, "limit", "limit)  (cost=99.64..176.64 rows=8192"},
