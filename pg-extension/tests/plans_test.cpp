@@ -280,6 +280,23 @@ TEST(Plans, PaddingCountsForNothingAndComesBack) {
   });
 }
 
+TEST(Plans, TimestampsWithAZone) {
+  const std::string noon = "2000-01-01 12:00:00";
+  judge().cluster.create_table(
+      {.name = "test.zoned",
+       .columns = {{"id", "int4"}, {"tz", "timestamptz"}},
+       .indexes = {{"by_tz", {"tz"}}},
+       .shard = 1,
+       .contents = {{"1", noon}, {"2", "1999-12-31 23:59:59.999999"}, {"3", std::nullopt}, {"4", noon}}});
+  check({
+      {"SELECT tz, id FROM zoned ORDER BY tz DESC", sql_only, "sort(sql)"},
+      {"SELECT tz + interval '1 day', count(*) FROM zoned GROUP BY tz", no_sql, "agg("},
+      {"SELECT id, tz FROM zoned WHERE tz < timestamptz '" + noon + "'", no_sql + "random_page_cost=0", "motion(index)",
+       "using by_tz"},
+      {"SELECT x.id, y.id FROM zoned x JOIN zoned y ON x.tz = y.tz", hashes, "motion(hash("},
+  });
+}
+
 TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
   auto lateral = [](const std::string& query) { return "SELECT o.id, x.c FROM own o, LATERAL (" + query + ") x"; };
   std::vector<Case> cases;
@@ -306,8 +323,16 @@ TEST(Plans, Costs) {
       {"SELECT id FROM heap1", sizes, "motion", "motion)  (cost=22.63..792.68"},
       {"SELECT id FROM heap1", sizes + "max_custom_indexscan_parallelism=2", "seq", "(cost=41.38..827.68"},
       {"SELECT t FROM keyed1 WHERE id = 1", sizes, "index", "on keyed1  (cost=4.01..4.01 rows=1 "},
+      {"SELECT id FROM keyed1 WHERE t = 'a' AND s > 0", sizes, "index", "on keyed1  (cost=69.26..69.26 rows=5 "},
       {"SELECT id FROM listed", sizes, "append", "on listed  (cost=22.63..792.68 rows=245760"},
       {"SELECT x.id FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes, "hash", "Join)  (cost=506.03..1049.74"},
+      // It spills 40 inner and 120 outer pages; stops at the first of many matches; keeps the rows without one.
+      {"SELECT x.b FROM heap1 x JOIN heap1 y ON x.id = y.id", sizes + "work_mem=64", "hash",
+       "Join)  (cost=509.03..1073.74"},
+      {"SELECT id FROM heap1 x WHERE EXISTS (SELECT 1 FROM heap1 y WHERE y.a = x.a)", sizes, "hash",
+       "Join)  (cost=506.03..1054.86"},
+      {"SELECT id FROM heap1 x WHERE NOT EXISTS (SELECT 1 FROM heap1 y WHERE y.id = x.id AND y.s = 1)", sizes, "hash",
+       "Join)  (cost=564.91..1079.57"},
       // A loop row by row, in batches, in batches on five tasks, and where three quarters of the rows have no match.
       {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192 own_node_cost=1e9", "loop",
        "loop)  (cost=0.02..3517448.22"},
@@ -316,6 +341,12 @@ TEST(Plans, Costs) {
       {"SELECT a FROM heap1 x WHERE EXISTS (SELECT 1 FROM keyed1 y WHERE y.id = x.a AND y.s = 1)", loops + sizes,
        "loop", "loop)  (cost=3.21..65804.64"},
       {"SELECT count(*) FROM heap1", sizes, "agg", "aggregate)  (cost=478.28..478.28"},
+      // Many groups, partitioned among eight workers; and a partial phase for each of a table's four partitions.
+      {"SELECT id, count(*) FROM heap1 GROUP BY id", no_sql + "heap1=163840", "agg(motion(seq))",
+       "aggregate)  (cost=1587.76..1843.76"},
+      {"SELECT count(*) FROM ranged", no_sql + "ranged=327680", "agg(append(motion(agg(",
+       "aggregate)  (cost=602.29..602.30"},
+      {"SELECT id FROM heap1 UNION SELECT a FROM heap1", sizes, "unique", "Unique)  (cost=1289.50..1289.50"},
       {"SELECT id FROM heap1 ORDER BY id", sizes, "sort", "sort)  (cost=2460.94..2522.47"},
       {"SELECT id FROM heap1 LIMIT 8192 OFFSET 8192", sizes, "limit", "limit)  (cost=99.64..176.64 rows=8192"},
   });

@@ -28,8 +28,9 @@ std::string literal(const Cell& value) {
 
 std::string column_sql(const host::Column& column) {
   static const std::map<std::string, std::string> other_names = {
-      {"int2", "SMALLINT"}, {"int4", "INT"},     {"int8", "BIGINT"},           {"float4", "FLOAT"},
-      {"float8", "DOUBLE"}, {"time", "TIME(6)"}, {"timestamp", "DATETIME(6)"}, {"text", "VARCHAR(255)"}};
+      {"int2", "SMALLINT"},    {"int4", "INT"},     {"int8", "BIGINT"},           {"float4", "FLOAT"},
+      {"float8", "DOUBLE"},    {"time", "TIME(6)"}, {"timestamp", "DATETIME(6)"}, {"timestamptz", "TIMESTAMP(6) NULL"},
+      {"text", "VARCHAR(255)"}};
   auto other = other_names.find(column.type);
   std::string type = other != other_names.end() ? other->second : column.type;
   if (type.starts_with("bpchar")) type.erase(0, 2);
