@@ -188,6 +188,22 @@ TEST_F(Module, WaitsAndCanBeCancelled) {
   EXPECT_EQ(run("SELECT word FROM few").size(), 3u);
 }
 
+/// The setting is read once, when the module is loaded, so this happens in a new program.
+TEST(DataDir, MustExistForTheModuleToLoad) {
+  auto load = [] {
+    host::Server server;
+    server.configure("extension.data_dir", "/no/such/place");
+    try {
+      server.load(MODULE);
+    } catch (const host::Error& error) {
+      std::cerr << error.message;
+    }
+    _exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(load(), testing::ExitedWithCode(0), "^Failed to set vectorization engine's data dir: /no/such/place$");
+}
+
 /// The allocator reads its options when a program starts, so this happens in a new one.
 TEST(HeapProfile, IsWrittenOnRequest) {
   if (!dlsym(RTLD_DEFAULT, "mallctl")) GTEST_SKIP() << "the sanitizers have an allocator of their own";

@@ -1,12 +1,16 @@
 // What the planner's side of the kinds of nodes stands on.
 
 #include "cshim/clauses.h"
-#include "cshim/custom_project.h"
+#include "cshim/join_inputs.h"
+#include "cshim/kinds.h"
 #include "cshim/remote_paths.h"
 #include "cshim/shard.h"
 #include "cshim/target_list.h"
 #include "exports.h"
+#include "host/base/protect.hpp"
 #include "host/catalog/entries.hpp"
+#include "host/catalog/tables.hpp"
+#include "src/bind/bind.hpp"
 #include "testing/storage_node.hpp"
 #include "tests/host_memory.hpp"
 
@@ -132,9 +136,136 @@ TEST_F(Planning, PathsNextToAShardCompeteAmongThemselves) {
   EXPECT_EQ(get_remote_custom_paths(other)->cheapest_total_path->total_cost, 100);
 }
 
-// ---- a projection, which only other kinds put on top of their paths ----
+// ---- what the stand-in server never asks ----
+
+TEST_F(Planning, AForeignTableHasNoRemotePaths) {
+  RelOptInfo* rel = relation({});
+  rel->fdwroutine = static_cast<FdwRoutine*>(palloc(1));
+  add_remote_custom_path(rel, &path(rel, 0, 1)->path);
+  EXPECT_EQ(rel->fdw_private, nullptr);
+  rel->fdw_private = palloc(1);  // the wrapper's own
+  EXPECT_EQ(get_remote_custom_paths(rel), nullptr);
+}
+
+TEST_F(Planning, AMotionCostsRowsOfAnyWidth) {
+  RelOptInfo* rel = relation({});
+  rel->reltarget->width = 1'400'000;  // a block of them has more than 2^32 bytes, in 4,096,000 packets
+  Path* rows = &path(rel, 0, 0)->path;
+  rows->rows = 1;
+  create_custom_motion_path(rel, rows, 1);
+  EXPECT_EQ(linitial_node(Path, rel->pathlist)->total_cost, net_motion_penalty + 1 + 4'096'000);
+}
+
+TEST_F(Planning, ASemiJoinDeliversNoInnerColumn) {
+  RelOptInfo *outer = relation({}), *inner = relation({});
+  inner->relids = bms_make_singleton(2);
+  JoinPathExtraData extra = {};
+  auto offered = [&](Node* column) {
+    return JoinInputs{nullptr, relation({column}), outer, inner, JOIN_SEMI, &extra}.prepare();
+  };
+  EXPECT_TRUE(offered(var(1, 1)));
+  EXPECT_FALSE(offered(var(2, 1)));
+}
+
+TEST_F(Planning, AnAppendIsFoundBelowAResult) {
+  RelOptInfo* rel = relation({var(1, 1)});
+  rel->reloptkind = RELOPT_UPPER_REL;
+  Plan *append = plan_of(T_Append, {var(1, 1)}), *result = plan_of(T_Result, {var(1, 1)});
+  result->lefttree = append;
+  CustomPath* custom = CustomNode<CustomAppend>::path_over(rel, &path(rel, 0, 1)->path);
+  Plan* plan = CustomAppend::create_plan(nullptr, rel, custom, result->targetlist, NIL, list_make1(result));
+  EXPECT_EQ(plan->lefttree, append);
+}
+
+TEST_F(Planning, ABinderLeavesOutNoTargetList) {
+  NullTest* unknown = makeNode(NullTest);
+  unknown->arg = reinterpret_cast<Expr*>(var(1, 1));
+  CustomScanState state = {};
+  engine::TaskBuilder task(&state, "sequence scan", {});
+  EXPECT_TRUE(task.targetlist(plan_of(T_CustomScan, {var(1, 1)})->targetlist));
+  EXPECT_THROW(task.targetlist(plan_of(T_CustomScan, {var(1, 1), as_node(unknown)})->targetlist), engine::Fault);
+}
+
+std::string failure_of(const std::function<void()>& body) {
+  try {
+    body();
+  } catch (const host::Error& error) {
+    return error.message;
+  }
+  return "";
+}
+
+TEST_F(Planning, NoRowIsRechecked) {
+  auto answer_of = [](ExecScanRecheckMtd recheck) {
+    return failure_of([=] { host::protect([=] { recheck(nullptr, nullptr); }); });
+  };
+  EXPECT_EQ(answer_of(CustomNode<CustomHashJoin>::recheck), "custom_scan_recheck not implemented!");
+  EXPECT_EQ(answer_of(CustomNode<CustomSubqueryScan>::recheck), "custom_subquery_recheck not implemented!");
+}
+
+// ---- queries whose paths someone else meddles with ----
 
 set_rel_pathlist_hook_type module_hook;
+create_upper_paths_hook_type module_upper_hook;
+
+class Meddling : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    host::Server started;
+    _PG_init();
+    module_hook = set_rel_pathlist_hook;
+    module_upper_hook = create_upper_paths_hook;
+  }
+  void SetUp() override {
+    set_rel_pathlist_hook = module_hook;
+    create_upper_paths_hook = module_upper_hook;
+    server.set("extension.enable_custom_seqscan", "on");
+    server.add_shard(1, {"127.0.0.1", 1, "", ""});  // nobody listens there
+    host::TableDefinition few = {.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}}, .shard = 1};
+    server.create_table(few);
+    few.name = "shop.keyed";
+    few.primary_key = {"id"};
+    server.create_table(few);
+  }
+
+  host::Server server;
+};
+
+TEST_F(Meddling, ScansOfAShardNeedAMotion) {
+  set_rel_pathlist_hook = [](PlannerInfo* root, RelOptInfo* rel, Index index, RangeTblEntry* entry) {
+    module_hook(root, rel, index, entry);
+    rel->pathlist = list_make1(copy_custom_path(cheapest_remote_path(rel)));
+    rel->fdw_private = nullptr;
+  };
+  std::pair<const char*, const char*> cases[] = {
+      {"SELECT id FROM few", "Bug! The custom seqscan cannot be executed on computer node."},
+      {"SELECT id FROM keyed", "Bug! The custom indexscan cannot be executed on computer node."},
+      {"SELECT count(*) FROM few", "Internal error Missing Motion node on top of SeqScan "},
+      {"SELECT count(*) FROM keyed", "Internal error Missing Motion node on top of IndexScan "}};
+  for (auto [query, message] : cases) EXPECT_EQ(failure_of([&] { server.run(query); }), message);
+}
+
+TEST_F(Meddling, ATableLosesItsShard) {
+  set_rel_pathlist_hook = [](PlannerInfo* root, RelOptInfo* rel, Index index, RangeTblEntry* entry) {
+    module_hook(root, rel, index, entry);
+    host::table(entry->relid)->rd_rel->relshardid = InvalidOid;
+  };
+  server.set("extension.enable_custom_seqscan", "off");
+  EXPECT_EQ(failure_of([&] { server.run("SELECT id FROM few"); }), "relation 'few' has invalid shardid");
+}
+
+TEST_F(Meddling, TheGroupingOfAPartitionStaysWithTheServer) {
+  auto is_offered = [&] {
+    return server.explain("SELECT count(*) FROM few").find(CustomGroupAgg::name) != std::string::npos;
+  };
+  EXPECT_TRUE(is_offered());
+  create_upper_paths_hook = [](PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input, RelOptInfo* output,
+                               void* extra) {
+    if (stage == UPPERREL_GROUP_AGG) output->reloptkind = RELOPT_OTHER_UPPER_REL;
+    module_upper_hook(root, stage, input, output, extra);
+  };
+  EXPECT_FALSE(is_offered());
+}
 
 /// Has the scan deliver its columns in reverse, and a projection set them right.
 void offer_projection(PlannerInfo* root, RelOptInfo* rel, Index index, RangeTblEntry* entry) {
@@ -148,17 +279,14 @@ void offer_projection(PlannerInfo* root, RelOptInfo* rel, Index index, RangeTblE
   rel->pathlist = list_make1(create_custom_project_path(rel, &scan->path, rel->reltarget));
 }
 
-TEST_F(Planning, ProjectionsRun) {
+/// Only other kinds put a projection on top of their paths.
+TEST_F(Meddling, ProjectionsRun) {
   StorageNode node;
   node.run(
       "CREATE DATABASE shop; CREATE TABLE shop.few (id INT, word VARCHAR(10));"
       "INSERT INTO shop.few VALUES (1, 'one'), (2, 'two')");
-  CurrentMemoryContext = TopMemoryContext;
-  _PG_init();
-  module_hook = set_rel_pathlist_hook;
   set_rel_pathlist_hook = offer_projection;
   server.add_shard(1, {node.host, node.port(), node.user, node.password});
-  server.create_table({.name = "shop.few", .columns = {{"id", "int4"}, {"word", "varchar(10)"}}, .shard = 1});
   std::string query = "SELECT id, word FROM few";
   EXPECT_EQ(server.run(query).lines(), std::vector<std::string>({"1|one", "2|two"}));
   // Conditions that are the same for every row are checked above the projection.
