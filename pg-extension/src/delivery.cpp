@@ -1,7 +1,5 @@
 #include "src/delivery.hpp"
 
-#include <algorithm>
-
 #include "error.hpp"
 #include "src/sys/setjump.hpp"
 #include "src/types.hpp"
@@ -44,11 +42,18 @@ void make_datums(const Column& column, const FormData_pg_attribute& wanted, Null
 
 }  // namespace
 
-void deliver(const DataBlock& block, BatchContext* context) {
+void deliver(const DATABLOCK& output, BatchContext* context) {
   if (!context->attrs || !context->buf || !context->nulls)
     throw Error::internal("Invalid agurment batch context: " + debug_text(*context));
-  size_t columns = std::min(context->size, block.columns.size());
-  size_t rows = block.num_rows();
+  if (output.number != 0)
+    throw Error::internal("a block with the number " + std::to_string(output.number) + " has reached the server");
+  const DataBlock& block = output.block;
+  size_t columns = context->size, rows = block.num_rows();
+  if (rows == 0) return;
+  // The server would take what is left over from an earlier row for the missing values, pointers too.
+  if (block.columns.size() < columns)
+    throw Error::internal("a block of " + std::to_string(block.columns.size()) + " columns where the server expects " +
+                          std::to_string(columns));
   std::vector<NullableDatum> datums(columns * rows);  // column by column
 
   // One trap for the whole block: the host makes values and keeps rows, and may fail at each.

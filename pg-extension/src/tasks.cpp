@@ -87,7 +87,7 @@ bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds) {
     if (!output) return false;
     if (auto* failed = std::get_if<ERR>(&*output)) throw failed->error;
     if (auto* failed = std::get_if<engine::PANIC>(&*output)) throw Error::panic(failed->text);
-    deliver(std::get<DATABLOCK>(*output).block, context);
+    deliver(std::get<DATABLOCK>(*output), context);
     return true;
   });
 }

@@ -1,6 +1,7 @@
 // What crosses the border between host and engine: failures, values and expressions.
 
 #include "column/mutable_column.hpp"
+#include "engine/tests/failure.hpp"
 #include "exports.h"
 #include "host/base/protect.hpp"
 #include "host/catalog/entries.hpp"
@@ -89,12 +90,12 @@ struct Receiver {
     }
   }
 
-  void take(const DataBlock& block) {
+  void take(const DataBlock& block, uint64_t number = 0) {
     BatchContext context = {attrs.data(), values.data(), nulls.get(), attrs.size(), this, false, [](BatchContext* row) {
                               static_cast<Receiver*>(row->extra)->print();
                               return true;
                             }};
-    deliver(block, &context);
+    deliver({number, block}, &context);
   }
 
   void print() {
@@ -196,10 +197,26 @@ TEST_F(Crossing, RowsArriveInOrder) {
   receiver.take(block);
   EXPECT_EQ(receiver.rows, std::vector<std::string>({"[1][a]", "[null][b]", "[2][null]"}));
   EXPECT_EQ(receiver.values[0], 2u);
+}
 
-  Receiver wide({"int4", "text", "int4", "int8"});  // the last one is left alone
-  wide.take(block);
-  EXPECT_EQ(wide.rows[0], "[1][a][2][7]");
+TEST_F(Crossing, NoRowArrivesOfABlockThatIsLaidOutOtherwise) {
+  DataBlock block = DataBlock::from_columns({column_of({Value{ColumnType::INT4, 1}}, ColumnType::INT4)});
+  struct {
+    std::vector<std::string> types;
+    DataBlock block;
+    uint64_t number;
+    std::string error;
+  } cases[] = {
+      {{"int4", "int4"}, block, 0, "a block of 1 columns where the server expects 2"},
+      {{"int4"}, block, 7, "a block with the number 7 has reached the server"},
+      {{"text"}, block, 0, "transform value INT4(1) into datum with typid: 25"},
+      {{"int4"}, DataBlock::from_columns({}), 0, "none"},
+  };
+  for (const auto& test : cases) {
+    Receiver receiver(test.types);
+    EXPECT_EQ(failure([&] { receiver.take(test.block, test.number); }), test.error);
+    EXPECT_TRUE(receiver.rows.empty());
+  }
 }
 
 // ---- expressions ----
