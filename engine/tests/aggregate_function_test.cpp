@@ -40,22 +40,6 @@ Column column_of(ColumnType type, const Texts& values) {
   return values.empty() ? Column(type) : blocks_of({type}, rows_from({type}, values))[0].column(0);
 }
 
-/// Values from hexadecimal digits, with blanks where they help the eye.
-Column from_hex(ColumnType type, const Texts& values) {
-  MutableColumn column(type);
-  for (std::string digits : values) {
-    if (digits == "null") {
-      column.push_null();
-      continue;
-    }
-    std::erase(digits, ' ');
-    std::string bytes;
-    for (size_t i = 0; i < digits.size(); i += 2) bytes += char(std::stoi(digits.substr(i, 2), nullptr, 16));
-    column.push(std::string_view(bytes));
-  }
-  return column.task_as_column();
-}
-
 TEST(AggregateFunction, ResultsAndPartialStates) {
   const std::string largest = "9223372036854775807", zero = "0000000000000000";
   struct {
@@ -192,11 +176,10 @@ TEST(AggregateFunction, ABadPartialStateChangesNothing) {
       {"count()", one, "01000000000000", "has 7 bytes, but needs 8"},
       {"sum(int8)", one + one + "0000000000000000", one + one + "00", "has 17 bytes, but needs 24"},
       {"avg(float8)", one + one, one, "has 8 bytes, but needs 16"},
-      {"sum(numeric)", "0100 0000 0100", "0100", "holds no decimal"},
-      {"sum(numeric)", "0100 0000 0100", "0100 0000 1027", "holds no decimal"},
-      {"sum(numeric)", "0100 0000 0100", "0700 0000 0100", "holds no decimal"},
       {"avg(numeric)", one + "0100 0000 0100", "01", "has 1 bytes, but needs 8"},
       {"avg(numeric)", one + "0100 0000 0100", one, "holds no decimal"},
+      {"avg(numeric)", one + "0100 0000 0100", one + "0100 0000 1027", "holds no decimal"},
+      {"avg(numeric)", one + "0100 0000 0100", one + "0700 0000 0100", "holds no decimal"},
   };
   for (const auto& test : cases) {
     Group group(test.signature, DECIMAL, var(1, BINARY));
@@ -207,6 +190,15 @@ TEST(AggregateFunction, ABadPartialStateChangesNothing) {
               "The input aggregation partial state " + test.error);
     EXPECT_EQ(group.partial().debug_text(), before);
   }
+}
+
+TEST(AggregateFunction, BytesThatNobodyHasCheckedAreNoDecimals) {
+  Column bytes = from_hex(BINARY, {"0700 0000 0100"});
+  const std::string refusal = "fault: Got unexpected value:BINARY([7, 0, 0, 0, 1, 0])";
+  Group sum("sum(numeric)", DECIMAL, var(1, DECIMAL)), average("avg(numeric)", DECIMAL, var(1, DECIMAL));
+  EXPECT_EQ(failure([&] { sum.add(bytes); }), refusal);
+  EXPECT_EQ(failure([&] { sum.combine(bytes); }), refusal);
+  EXPECT_EQ(failure([&] { average.add(bytes); }), refusal);
 }
 
 TEST(AggregateFunction, Misuse) {

@@ -176,6 +176,45 @@ TEST_F(MotionTest, NothingThatGoesWrongPassesForTheEndOfTheRows) {
   testing::internal::GetCapturedStderr();
 }
 
+TEST_F(MotionTest, DecimalsAreCheckedAndBroughtIntoTheNormalForm) {
+  const std::string malformed = "a remote executor has sent a malformed decimal";
+  const std::string minus_a_half = "ffff ffff 8813", nothing = "";  // its sign and its weight would be no digits
+  auto arrives = [&](ColumnType type, const std::string& hex, char number) {
+    Column column = from_hex(type, {"ff", minus_a_half, "null", hex, nothing}).slice(1, 4);
+    peer.on("Execute", {{success(block_output(DataBlock::from_columns({column}), number))}});
+    Query query(peer.url, {}, ExprList{var(1, DECIMAL)});
+    std::string text,
+        error = failure([&] { text = block_of(block_on(query.start().next()).value()).block.column(0).debug_text(); });
+    return text.empty() ? error : text;
+  };
+  auto as = [&](const std::string& hex) {
+    return from_hex(DECIMAL, {minus_a_half, "null", hex, nothing}).debug_text();
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {"0100 0100 0f27 0000 0100", as("0100 0100 0f27 0000 0100")},
+      {"0100 0100 0500 0000", as("0100 0100 0500")},
+      {"ffff 0100 0000 0500", as("ffff 0000 0500")},
+      {"ffff 0000", as("0000 0000")},
+      {"0000 0300", as("0000 0000")},
+      {"0200 0300", as("0200 0000")},
+      {"0100 0080 0000 0100", "decimal out of range"},
+      {"0100 0000 fbff", malformed},
+      {"0100 0000 0100 1027 0100", malformed},
+      {"0900 0000 0500", malformed},
+      {"0080 0000 0100", malformed},
+      {"0000 0000 0100", malformed},
+      {"0200 0000 0100", malformed},
+      {"0700 0000", malformed},
+      {"0100", malformed},
+      {"0100 0000 0100 01", malformed},
+  };
+  testing::internal::CaptureStderr();
+  for (const auto& [hex, expected] : cases)
+    for (char number : {0, 1}) EXPECT_EQ(arrives(DECIMAL, hex, number), expected) << hex;
+  EXPECT_NE(arrives(BINARY, "0900 0000 0500", 0).find("Got unexpected value:BINARY"), std::string::npos);
+  testing::internal::GetCapturedStderr();
+}
+
 TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {
   DataBlock pair = blocks_of({INT4, BINARY}, rows_from({INT4, BINARY}, {"1|a"}))[0];
   peer.on("Execute", {{success(block_output(pair)), success(block_output(pair, 7))}});

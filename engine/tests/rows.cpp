@@ -133,6 +133,21 @@ Rows rows_of(const std::vector<DataBlock>& blocks) {
   return rows;
 }
 
+Column from_hex(ColumnType type, const std::vector<std::string>& values) {
+  MutableColumn column(type);
+  for (std::string digits : values) {
+    if (digits == "null") {
+      column.push_null();
+      continue;
+    }
+    std::erase(digits, ' ');
+    std::string bytes;
+    for (size_t i = 0; i < digits.size(); i += 2) bytes += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    column.push(std::string_view(bytes));
+  }
+  return column.task_as_column();
+}
+
 Expr var(uint64_t attrno, ColumnType type, VarKind kind) { return std::make_shared<Variable>(type, kind, attrno); }
 
 Expr literal(ColumnType type, std::string_view text) {

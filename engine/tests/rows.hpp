@@ -32,6 +32,8 @@ Rows random_rows(std::mt19937_64& random, const Types& types, size_t count, size
 
 std::vector<DataBlock> blocks_of(const Types& types, const Rows& rows, size_t block_size = 4096);
 Rows rows_of(const std::vector<DataBlock>& blocks);
+/// Values from hexadecimal digits, with blanks where they help the eye.
+Column from_hex(ColumnType type, const std::vector<std::string>& values);
 
 // Expressions.
 

@@ -3,8 +3,10 @@
 #include <atomic>
 
 #include "column/column_io.hpp"
+#include "column/foreign_decimals.hpp"
 #include "foreign_executor/connection_pool.hpp"
 #include "log.hpp"
+#include "plan/aggregate/state_loops.hpp"
 #include "plan/evaluate.hpp"
 
 namespace engine {
@@ -69,7 +71,20 @@ DATABLOCK parse_block(const std::string& body) {
   TaskOutput output = read_output(body);
   log_line({Level::Debug, log_target}, "recv data ", [&] { return output.debug_text(); });
   if (!std::holds_alternative<DATABLOCK>(output)) fault("internal error: entered unreachable code");
-  return std::get<DATABLOCK>(std::move(output));
+  DATABLOCK data = std::get<DATABLOCK>(std::move(output));
+  for (Column& column : data.block.columns)
+    if (column.atttype == ColumnType::DECIMAL) column = checked_decimals(std::move(column));
+  return data;
+}
+
+/// The nodes above would read a BINARY column in the place of a DECIMAL one as numbers, which nobody has checked.
+DataBlock apply_target_list(const Motion& motion, const PlanExecuteContext& ctx, DataBlock block) {
+  block = or_fault([&] { return project(ctx, motion.target_list, std::move(block)); });
+  if (!motion.target_list) return block;
+  for (size_t i = 0; i < block.columns.size(); i++)
+    if ((*motion.target_list)[i]->typ() == ColumnType::DECIMAL && block.columns[i].atttype == ColumnType::BINARY)
+      block.columns[i] = expect_type(ColumnType::DECIMAL, std::move(block.columns[i]));
+  return DataBlock::from_columns(std::move(block.columns));
 }
 
 GiveUp when_canceled(const Session& session) {
@@ -122,8 +137,7 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
     if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body);
     DATABLOCK data = parse_block(reply->body);
     // A numbered block is a message to the node above, and not laid out as the target list expects.
-    if (data.number == 0)
-      data.block = or_fault([&] { return project(ctx, motion.target_list, std::move(data.block)); });
+    if (data.number == 0) data.block = apply_target_list(motion, ctx, std::move(data.block));
     co_await send(ctx, std::move(data.block), data.number);
   }
 }

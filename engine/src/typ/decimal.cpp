@@ -138,9 +138,14 @@ std::strong_ordering compare_magnitudes(const Decimal& x, const Decimal& y) {
   return x.digit_count() <=> y.digit_count();
 }
 
-Decimal clone_with_sign(const Decimal& x, int sign, Scope& scope) {
+std::span<uint16_t> copy_to_slots(const Decimal& x, Scope& scope) {
   std::span<uint16_t> slots = scope.list<uint16_t>(2 + x.digit_count());
   std::memcpy(slots.data(), x.bytes().data(), x.bytes().size());
+  return slots;
+}
+
+Decimal clone_with_sign(const Decimal& x, int sign, Scope& scope) {
+  std::span<uint16_t> slots = copy_to_slots(x, scope);
   slots[0] = uint16_t(sign);
   return Decimal::from_bytes({reinterpret_cast<char*>(slots.data()), x.bytes().size()});
 }
@@ -328,12 +333,18 @@ void divide_long(const Digits& dividend, const Digits& divisor, uint16_t* quotie
 void Decimal::bad_length() { fault("assertion failed: s.len().is_even() && s.len() >= 2"); }
 
 bool Decimal::well_formed(std::string_view bytes) {
-  if (bytes.size() % 2 != 0 || bytes.size() < 4) return false;
+  if (!has_sound_length(bytes)) return false;
   Decimal number(bytes);
   for (int i = 0; i < number.digit_count(); i++)
-    if (number.digit(i) > 9999) return false;
+    if (number.digit(i) > largest_digit) return false;
   return std::abs(number.sign()) == 1 ||
          (number.digit_count() == 0 && (number.sign() == 0 || number.sign() == nan_sign));
+}
+
+Decimal Decimal::normalised(Scope& scope) const {
+  if (sign_ == nan_sign) return nan();
+  std::span<uint16_t> slots = copy_to_slots(*this, scope);
+  return from_slots(sign_, weight_, slots.data() + 2, slots.data() + slots.size());
 }
 
 Decimal Decimal::from_binary(std::string_view bytes) {

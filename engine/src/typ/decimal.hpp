@@ -17,24 +17,35 @@ namespace engine {
 /// A number on loan: a view of its binary form, which is what columns, values and peers hold. That form is a row of
 /// little-endian 16-bit numbers: the sign, the weight, then the digits in base 10000, where
 ///     value = sign * sum of digit(i) * 10000^(weight - i).
-/// The first and the last digit are never 0, so equal numbers have equal bytes. Zero and NaN have no digits.
+/// In the normal form the first and the last digit are never 0, so equal numbers have equal bytes. Zero and NaN have no
+/// digits.
 ///
 /// Whatever makes a new number puts its bytes into a scope; the number is gone with the scope's reset.
 class Decimal {
  public:
   static constexpr int nan_sign = 2;  // the others are -1, 0 and 1
+  static constexpr int largest_digit = 9999;
 
   Decimal() : Decimal(zero_form) {}
   static Decimal nan() { return Decimal(nan_form); }
 
   /// Views these bytes, which may lie at any address.
   static Decimal from_bytes(std::string_view bytes) {
-    if (bytes.size() % 2 != 0 || bytes.size() < 4) [[unlikely]]
+    if (!has_sound_length(bytes)) [[unlikely]]
       bad_length();
     return Decimal(bytes);
   }
   /// Whether bytes from outside are a number: length, sign and digits. Zeros at either end are allowed.
   static bool well_formed(std::string_view bytes);
+  /// Whether bytes from outside are in the normal form above, provided that no digit is too large.
+  static bool has_normal_shape(std::string_view bytes) {
+    if (!has_sound_length(bytes)) return false;
+    Decimal number(bytes);
+    if (number.digit_count_ == 0) return bytes == zero_form || bytes == nan_form;
+    return std::abs(number.sign_) == 1 && number.digit(0) != 0 && number.digit(number.digit_count_ - 1) != 0;
+  }
+  /// A well-formed number in the normal form.
+  Decimal normalised(Scope& scope) const;
   /// `from_bytes` for those who can't use NaN: it is a fault.
   static Decimal from_binary(std::string_view bytes);
 
@@ -84,6 +95,7 @@ class Decimal {
     std::memcpy(&sign_, bytes_, 2);
     std::memcpy(&weight_, bytes_ + 2, 2);
   }
+  static bool has_sound_length(std::string_view bytes) { return bytes.size() % 2 == 0 && bytes.size() >= 4; }
   [[noreturn]] static void bad_length();
 
   /// The sign, the weight and the first two digits, as a number that orders like them.

@@ -58,15 +58,19 @@ struct PartialAvg {
       : count(load_word<uint64_t>(bytes.data())), sum(bytes.substr(sizeof count)) {}
 };
 
-void check_partial_sum(std::string_view bytes) {
-  if (!Decimal::well_formed(bytes)) throw Error::internal("The input aggregation partial state holds no decimal");
+/// Calls `add(state, value)` for each row that has a number. Of what a remote executor sends, only DECIMAL columns have
+/// been checked, so no other bytes will do.
+template <class State, class Add>
+void for_each_decimal(const Column& values, States states, Add add) {
+  Column decimals = expect_type(ColumnType::DECIMAL, values);
+  for_each_input<State, std::string_view>(decimals, states, [&](State& state, std::string_view value) {
+    if (!value.empty()) add(state, value);
+  });
 }
 
 void add_all(const Column& values, States states) {
   Scope scope;
-  for_each_input<SumState, std::string_view>(values, states, [&](SumState& sum, std::string_view value) {
-    if (!value.empty()) sum.add(value, scope);
-  });
+  for_each_decimal<SumState>(values, states, [&](SumState& sum, std::string_view value) { sum.add(value, scope); });
 }
 
 }  // namespace
@@ -86,11 +90,7 @@ void AggregateDecimalSum::transfn(const ScalarExecState& rows, States states) co
 }
 
 void AggregateDecimalSum::combinefn(const ScalarExecState& rows, States states) const {
-  Column partials = partial_column(input, rows, states, "The final Sum aggregation's input expected to be a Var, ");
-  for_each_valid(partials, [sums = partials.typed_array<std::string_view>()](size_t i) {
-    if (!sums[i].empty()) check_partial_sum(sums[i]);
-  });
-  add_all(partials, states);
+  add_all(partial_column(input, rows, states, "The final Sum aggregation's input expected to be a Var, "), states);
 }
 
 Column AggregateDecimalSum::serializefn(States states) const {
@@ -120,8 +120,7 @@ void AggregateDecimalAvg::deinit_state(States states) const {
 void AggregateDecimalAvg::transfn(const ScalarExecState& rows, States states) const {
   Scope scope;
   Column values = input_column(input, rows, states);
-  for_each_input<AvgState, std::string_view>(values, states, [&](AvgState& state, std::string_view value) {
-    if (value.empty()) return;
+  for_each_decimal<AvgState>(values, states, [&](AvgState& state, std::string_view value) {
     state.sum.add(value, scope);
     state.count++;
   });
@@ -131,8 +130,10 @@ void AggregateDecimalAvg::combinefn(const ScalarExecState& rows, States states) 
   Column partials =
       partial_column(input, rows, states, "The final sum aggregation's input expected to be a Var, but got ");
   check_partial_states(partials, sizeof(PartialAvg::count));
+  // These sums lie in a BINARY column, where the motion doesn't see them.
   for_each_valid(partials, [all = partials.typed_array<std::string_view>()](size_t i) {
-    if (PartialAvg partial(all[i]); partial.count != 0) check_partial_sum(partial.sum);
+    if (PartialAvg partial(all[i]); partial.count != 0 && !Decimal::well_formed(partial.sum))
+      throw Error::internal("The input aggregation partial state holds no decimal");
   });
   Scope scope;
   for_each_input<AvgState, std::string_view>(partials, states, [&](AvgState& state, std::string_view bytes) {

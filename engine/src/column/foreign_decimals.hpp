@@ -1,0 +1,12 @@
+#pragma once
+// Decimals that another process has written. They are checked once, where they come in; all other code trusts them.
+
+#include "column/column.hpp"
+
+namespace engine {
+
+/// The same numbers in the normal form of `Decimal`, which a peer may depart from by zero digits at either end. Bytes
+/// that are no number are an `Error`. A row without bytes stays: it is the partial state of a sum without values.
+Column checked_decimals(Column column);
+
+}  // namespace engine
