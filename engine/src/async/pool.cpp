@@ -93,7 +93,7 @@ class Pool {
  public:
   static Pool& instance() {
     static Pool& pool = []() -> Pool& {
-      Pool* pool = new Pool;  // never destroyed: its threads run until the process is gone
+      static Pool* pool = new Pool;  // never destroyed: its threads run until the process is gone
       pool->start();
       return *pool;
     }();
@@ -113,10 +113,11 @@ class Pool {
   }
 
  private:
+  /// If the system has no room for a thread, this throws, and the next call goes on with that one.
   void start() {
     constexpr size_t threads = 64;
     idle_.reserve(threads);
-    for (size_t i = 0; i < threads; i++)
+    for (; started_ < threads; started_++)
       start_thread([this] {
         never_preempt();
         for (Semaphore woken;;) run(take(woken));
@@ -137,6 +138,7 @@ class Pool {
     return ready_.pop();
   }
 
+  size_t started_ = 0;
   std::mutex mutex_;
   Queue<std::coroutine_handle<>> ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads

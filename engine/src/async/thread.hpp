@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include <system_error>
 #include <thread>
 
 namespace engine {
@@ -18,7 +19,11 @@ void start_thread(Work work) {
     }
     ~NoSignals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
   } no_signals;  // the new thread inherits this; ours gets its own back even if there can't be another thread
-  std::thread(std::move(work)).detach();
+  try {
+    std::thread(std::move(work)).detach();
+  } catch (const std::system_error& error) {
+    throw std::system_error(error.code(), "could not start a thread");
+  }
 }
 
 }  // namespace engine
