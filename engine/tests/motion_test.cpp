@@ -3,6 +3,7 @@
 #include "plan/motion.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "column/column_io.hpp"
 #include "failure.hpp"
@@ -10,6 +11,7 @@
 #include "plan/scan.hpp"
 #include "rows.hpp"
 #include "scripted_executor.hpp"
+#include "testing/loopback.hpp"
 
 using namespace engine;
 using namespace std::literals;
@@ -213,6 +215,24 @@ TEST_F(MotionTest, DecimalsAreCheckedAndBroughtIntoTheNormalForm) {
     for (char number : {0, 1}) EXPECT_EQ(arrives(DECIMAL, hex, number), expected) << hex;
   EXPECT_NE(arrives(BINARY, "0900 0000 0500", 0).find("Got unexpected value:BINARY"), std::string::npos);
   testing::internal::GetCapturedStderr();
+}
+
+TEST_F(MotionTest, AConnectionThatFailsLateIsAnErrorWithItsReason) {
+  ReservedPort port;
+  int listener = port.listen();
+  std::jthread hangs_up([=] {
+    for (int connection; (connection = accept(listener, nullptr, nullptr)) >= 0; close(connection))
+      std::this_thread::sleep_for(5500ms);  // most of the time that a handshake has at first
+  });
+  std::string url = "http://127.0.0.1:" + std::to_string(port.number()), text;
+  EXPECT_NO_THROW(text = failure([&] { block_on(get_connection(url, give_up_after(60s))); }));
+  EXPECT_TRUE(
+      text.starts_with("fault: status Unknown from the remote executor at " + url + ": Service was not ready: ") &&
+      text.ends_with("Connection reset by peer"))
+      << text;
+  shutdown(listener, SHUT_RDWR);
+  hangs_up.join();
+  close(listener);
 }
 
 TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {

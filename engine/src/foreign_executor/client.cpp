@@ -7,6 +7,7 @@
 
 #include <absl/synchronization/mutex.h>
 #include <google/protobuf/wire_format_lite.h>
+#include <grpc/support/cpu.h>
 #include <grpcpp/create_channel.h>
 #include <grpcpp/generic/generic_stub.h>
 
@@ -15,6 +16,7 @@
 #include "async/job.hpp"
 #include "async/thread.hpp"
 #include "foreign_executor.grpc.pb.h"
+#include "foreign_executor/room.hpp"
 #include "wire/text.hpp"
 
 namespace engine {
@@ -27,8 +29,11 @@ namespace messages = ::ForeignExecutor;
 
 /// How often somebody who waits is asked whether to give up.
 constexpr auto ask_every = 50ms;
-/// After this time gRPC closes a connection on which the executor has not said a word.
-constexpr std::chrono::milliseconds handshake_time = 10s;
+/// After this time gRPC closes a connection on which the executor has not said a word. It doesn't do so earlier if we
+/// give up, so the time can't be endless: the heartbeats to a frozen executor would use up the descriptors.
+constexpr std::chrono::milliseconds first_handshake_time = 10s;
+/// The longest that gRPC may take to tell why a connection has failed.
+constexpr auto reason_time = 10s;
 /// Replies that are received while the reader still works on an earlier one. Beyond them the executor has to wait.
 constexpr size_t replies_ahead = 2;
 
@@ -66,8 +71,6 @@ class Operation {
 /// Where all operations complete, with the thread that takes them from there.
 grpc::CompletionQueue* completions() {
   static grpc::CompletionQueue* const queue = [] {
-    // Debian builds gRPC's mutexes with a search for deadlocks, which takes a tenth of the time of a short call.
-    absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kIgnore);
     auto* queue = new grpc::CompletionQueue;  // never destroyed, like the pool
     start_thread([queue] {
       void* tag;
@@ -80,6 +83,24 @@ grpc::CompletionQueue* completions() {
 
 // Connecting.
 
+/// Starts gRPC unless it runs. By itself it doesn't cope with a lack of room: without its descriptors it aborts the
+/// process, and for a thread that it could not start it waits for ever.
+void start_grpc() {
+  // A channel that never connects. Most of gRPC's threads and descriptors go with its last channel, and it would have
+  // to start again. The compiler must keep the pointer, or the sanitizer sees a leak.
+  [[gnu::used]] static const auto* const lasting_channel = [] {
+    // It takes four descriptors, and four threads and one for each core. The rest is for the first connection, the
+    // thread of the completions, and what other coroutines take meanwhile.
+    constexpr unsigned descriptors = 8, threads = 10, most_cores = 32;
+    check_room_for_descriptors(descriptors);
+    check_room_for_threads(threads + std::min(gpr_cpu_num_cores(), most_cores));
+    // Debian builds gRPC's mutexes with a search for deadlocks, which takes a tenth of the time of a short call.
+    absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kIgnore);
+    completions();
+    return new std::shared_ptr(grpc::CreateChannel("ipv4:127.0.0.1:1", grpc::InsecureChannelCredentials()));
+  }();
+}
+
 /// What gRPC calls the executor at "http://host:port".
 std::string target_of(const std::string& address) {
   constexpr std::string_view scheme = "http://";
@@ -91,12 +112,13 @@ std::string target_of(const std::string& address) {
   return "dns:///" + place;  // spelt out, or a host called "unix" would be taken for a scheme
 }
 
-std::shared_ptr<grpc::Channel> new_channel(const std::string& address) {
+std::shared_ptr<grpc::Channel> new_channel(const std::string& address, std::chrono::milliseconds handshake_time) {
   grpc::ChannelArguments settings;
   settings.SetMaxReceiveMessageSize(-1);                   // a block is as large as its rows are
   settings.SetInt(GRPC_ARG_USE_LOCAL_SUBCHANNEL_POOL, 1);  // a connection of its own
   settings.SetInt(GRPC_ARG_ENABLE_HTTP_PROXY, 0);
   settings.SetInt(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, handshake_time.count());
+  settings.SetInt(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, handshake_time.count());  // no second try of its own
   settings.SetInt(GRPC_ARG_ENABLE_RETRIES, 0);
   return grpc::CreateCustomChannel(target_of(address), grpc::InsecureChannelCredentials(), settings);
 }
@@ -113,6 +135,19 @@ Async<bool> handshake(grpc::Channel& channel, const GiveUp& give_up) {
   }
 }
 
+/// Why a channel has failed to connect. gRPC tells that only to a call, which fails at once and goes nowhere.
+Async<std::string> reason_of_failure(std::shared_ptr<grpc::Channel> channel) {
+  grpc::ClientContext context;
+  context.set_deadline(std::chrono::system_clock::now() + reason_time);
+  grpc::Slice nothing;
+  grpc::ByteBuffer request(&nothing, 1), reply;
+  grpc::Status status;
+  auto call = grpc::GenericStub(channel).PrepareUnaryCall(&context, "/", request, completions());
+  call->StartCall();
+  co_await Operation([&](void* tag) { call->Finish(&reply, &status, tag); });
+  co_return status.error_message();
+}
+
 // Calling.
 
 std::string status_text(const std::string& address, const grpc::Status& status) {
@@ -126,6 +161,10 @@ std::string status_text(const std::string& address, const grpc::Status& status) 
   text += " from the remote executor at " + address + ": " + status.error_message();
   if (!status.error_details().empty()) wire::debug_string(text += ", details: ", status.error_details());
   return text;
+}
+
+[[noreturn]] void not_ready(const std::string& address, const std::string& reason) {
+  fault(status_text(address, {grpc::StatusCode::UNKNOWN, "Service was not ready: " + reason}));
 }
 
 /// None if the bytes are no reply.
@@ -214,6 +253,11 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
 }
 
 Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address, GiveUp give_up) {
+  try {
+    start_grpc();
+  } catch (const std::system_error& no_room) {
+    not_ready(address, no_room.what());
+  }
   ForeignExecutorClient client(std::move(address));
   co_await client.ensure_connected(give_up);
   co_return client;
@@ -222,18 +266,20 @@ Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address,
 /// A broken channel is replaced. By itself it would try again only after a pause, and fail every call until then
 /// although the executor is back.
 Async<void> ForeignExecutorClient::ensure_connected(const GiveUp& give_up) {
-  while (!channel_ || channel_->GetState(/*try_to_connect=*/false) != GRPC_CHANNEL_READY) {
-    channel_.reset();
-    auto start = Clock::now();
-    auto channel = new_channel(address_);
+  if (channel_ && channel_->GetState(/*try_to_connect=*/false) == GRPC_CHANNEL_READY) co_return;
+  channel_.reset();
+  // An executor may be silent for as long as it likes. Each try lasts longer, so that a failure shows however late it
+  // comes.
+  for (auto handshake_time = first_handshake_time; !channel_; handshake_time *= 2) {
+    GiveUp timed_out = give_up_after(handshake_time - ask_every);  // gRPC's clock is coarser than ours
+    auto channel = new_channel(address_, handshake_time);
     bool connected = co_await Job<bool>(handshake(*channel, give_up)).result();
     if (connected) {
       channel_ = std::move(channel);
-      co_return;
+    } else if (!timed_out()) {
+      std::string reason = co_await Job<std::string>(reason_of_failure(channel)).result();
+      not_ready(address_, reason);
     }
-    bool only_slow = Clock::now() - start > handshake_time / 2;
-    if (!only_slow)
-      fault(status_text(address_, {grpc::StatusCode::UNKNOWN, "Service was not ready: no connection can be made"}));
   }
 }
 
