@@ -14,6 +14,7 @@ namespace {
 // A shell keeps the server, and sends it the signals that we name. When its input ends we are gone, and it clears
 // everything away. Should the shell itself be killed, the kernel ends the server.
 // The server takes over a socket that already listens: who connects early waits instead of failing.
+// It has a tmpdir of its own, because a server that starts deletes all temporary tables there, those of others too.
 constexpr char keeper_script[] = R"sh(
   folder=$1
   exec 2>>"$folder/log"
@@ -22,7 +23,7 @@ constexpr char keeper_script[] = R"sh(
   sh -c 'LISTEN_PID=$$ LISTEN_FDS=1 exec setpriv --pdeathsig KILL mariadbd "$@"' server --no-defaults \
     --user="$(id -un)" --datadir="$folder/data" --socket="$folder/socket" --init-file="$folder/init.sql" \
     --skip-name-resolve --max-connections=1000 --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
-    --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=2 --innodb-doublewrite=0 >&2 &
+    --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=2 --innodb-doublewrite=0 --tmpdir="$folder" >&2 &
   server=$!
   exec 3>&-
   signal() {
