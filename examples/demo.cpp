@@ -1,7 +1,4 @@
-// demo [--orders=N] [QUERY...]
-//
-// Starts a cluster with a small shop in it, and shows for each query how it ran and its first rows. Without queries, it
-// gives a tour.
+// What `./dev run` starts: a cluster with a small shop in it, and queries over that. `help` below says how it is used.
 
 #include <unistd.h>
 
@@ -9,11 +6,31 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <regex>
 #include <sstream>
 
 #include "examples/shop.hpp"
 
 namespace {
+
+constexpr const char* help = R"(usage: ./dev run [--orders=N] [STATEMENT...]
+
+Starts a server and two shards, fills a shop with N orders (2,000,000), and shows for each query how it ran and its first
+rows. Without statements, it gives a tour.
+
+"SET name = value" changes a setting of the README's table for the queries after it. This runs without the engine:
+
+    ./dev run "SET extension.enable_custom_planner = off" "SELECT count(*) FROM orders"
+
+The server is a stand-in that reads only this much of SQL:
+
+    SELECT ... FROM ... WHERE ... GROUP BY ... HAVING ... ORDER BY ... LIMIT ... OFFSET, and UNION [ALL]
+    comma, CROSS, INNER, LEFT and LATERAL joins; sub-selects in FROM, as values, and after EXISTS and IN
+    + - * / % ||, comparisons, AND, OR, NOT, IS [NOT] NULL, COALESCE, casts, literals like date '2024-02-29'
+    count, sum, avg, min and max, also with DISTINCT
+
+It has no IN (1, 2), BETWEEN, LIKE, CASE, SELECT DISTINCT or EXPLAIN, and it doesn't write.
+)";
 
 struct Stop {
   const char *what, *sql;
@@ -116,9 +133,7 @@ void print_tables(const std::vector<host::TableDefinition>& tables) {
 
 // ---- queries ----
 
-/// False if the query fails.
-bool show(host::Server& server, const std::string& sql) try {
-  std::printf("%s\n\n", styled(bold, sql).c_str());
+void run_query(host::Server& server, const std::string& sql) {
   print_plan(server.explain_analyze(sql));
   auto start = Clock::now();
   host::Rows result = server.run(sql);
@@ -126,9 +141,35 @@ bool show(host::Server& server, const std::string& sql) try {
   std::puts("");
   print_first_rows(result);
   std::printf("    %s in %.1f ms\n\n", counted_rows(result.rows.size()).c_str(), 1000 * seconds);
+}
+
+/// False if the statement is no SET. The server's reader knows only queries.
+bool run_set(host::Server& server, const std::string& sql) {
+  static const std::regex set(R"(\s*set\s+([\w.]+)(?:\s*=\s*|\s+to\s+)('?)(.*?)\2\s*;?\s*)", std::regex::icase);
+  std::smatch parts;
+  if (!std::regex_match(sql, parts, set)) return false;
+  server.set(parts[1], parts[3]);
+  for (const std::string& notice : server.take_notices()) std::printf("%s\n\n", notice.c_str());
+  return true;
+}
+
+/// A fault of the engine comes as "... place \nmessage, backtrace: \nframes". Of that, this is the message.
+std::string gist_of(const std::string& error) {
+  size_t frames = error.find(", backtrace: \n"), place_end = error.find(" \n");
+  if (frames == error.npos || place_end > frames) return error;
+  return error.substr(place_end + 2, frames - place_end - 2);
+}
+
+/// False if the statement fails.
+bool show(host::Server& server, const std::string& sql) try {
+  std::printf("%s\n\n", styled(bold, sql).c_str());
+  if (!run_set(server, sql)) run_query(server, sql);
   return true;
 } catch (const host::Error& error) {
-  std::fprintf(stderr, "ERROR: %s\n\n", error.what());
+  std::fprintf(stderr, "ERROR: %s\n", gist_of(error.message).c_str());
+  if (error.message.starts_with("syntax error"))
+    std::fputs("HINT: The stand-in server reads only a part of SQL; ./dev run --help says which.\n", stderr);
+  std::fputs("\n", stderr);
   return false;
 }
 
@@ -138,7 +179,7 @@ unsigned take_orders(std::vector<std::string>& arguments) {
   if (arguments.empty() || !arguments[0].starts_with('-')) return 2'000'000;
   const std::string& given = arguments[0];
   int orders = given.starts_with(option) ? std::atoi(given.c_str() + option.size()) : 0;
-  if (orders <= 0) throw std::runtime_error("usage: ./dev run [--orders=N] [QUERY...]");
+  if (orders <= 0) throw std::runtime_error(help);
   arguments.erase(arguments.begin());
   return orders;
 }
@@ -148,6 +189,10 @@ unsigned take_orders(std::vector<std::string>& arguments) {
 int main(int argc, char** argv) try {
   std::setvbuf(stdout, nullptr, _IONBF, 0);  // errors stand where they belong, also in a file
   std::vector<std::string> queries(argv + 1, argv + argc);
+  if (std::ranges::count(queries, "--help") > 0) {
+    std::fputs(help, stdout);
+    return 0;
+  }
   unsigned orders = take_orders(queries);
 
   std::printf("Starting a server and two shards, and filling a shop ... ");

@@ -38,6 +38,14 @@ shows '^ +30000 +450015000$' || fail "the answer to a good query"
 run "SELECT colour FROM items" "SELECT 6 * 7" && fail "a mistake ends with success"
 [ "$(cat "$folder/err")" = 'ERROR: column "colour" does not exist' ] || fail "the error for a mistake"
 shows '^ +42$' || fail "the query after a mistake"
+
+run "SELECT id FROM items WHERE id IN (1, 2)" "SELECT count(*) FROM orders WHERE amount / (pieces - 1) > 9"
+grep -q -e '^HINT: .* --help' "$folder/err" || fail "a syntax error doesn't point to the help"
+[ "$(tail -n 2 "$folder/err")" = 'ERROR: attempt to divide by zero' ] || fail "the error for a fault"
+run --help && shows 'BETWEEN' || fail "the help"
+
+run "SET extension.enable_custom_planner = off" "SELECT count(*) FROM items" || fail "a setting"
+shows '^ +1000$' && ! shows 'Custom Scan' || fail "a query without the engine"
 nothing_is_left || fail "left at the end: $(leftovers)"
 
 # A terminal sends Ctrl-C to the whole process group of a job.
