@@ -131,6 +131,30 @@ int main(int argc, char** argv) {
         for (size_t i = 0; i < rows; i++) hashes[i] = murmur_hash(plain_texts[i], hashes[i]);
       });
 
+  const Column words = make_column<std::string_view>(
+      ColumnType::BINARY, [&](size_t) { return std::string_view(letters).substr(0, 6 + random() % 3 * 2); });
+  for (unsigned one_in : {2, 10, 20, 70}) {
+    const Column filter = make_column<bool>(ColumnType::BOOL, [&](size_t) { return random() % one_in != 0; });
+    bench.compare(
+        "column/filter short texts, one in " + std::to_string(one_in) + " dropped", rows,
+        [&] {
+          Column kept = words;
+          kept.shrink(filter);
+          keep(kept);
+        },
+        [&, from = words.typed_array<std::string_view>()] {
+          auto ends = plain_array<int32_t>(rows);
+          auto bytes = plain_array<char>(from.offsets[rows]);
+          int32_t *to = ends.get(), end = 0;
+          for_each_set(filter.typed_array<bool>(), [&](size_t i) {
+            std::memcpy(&bytes[end], from[i].data(), from[i].size());
+            *to++ = end += from[i].size();
+          });
+          keep(ends[0]);
+          keep(bytes[0]);
+        });
+  }
+
   const DataBlock block = DataBlock::from_columns({numbers, texts});
   Buffer stream;
   MemorySink sink(stream);

@@ -81,6 +81,19 @@ void for_each_set(const Bitmap& bits, F f) {
   }
 }
 
+/// Calls `f(start, count)` for each run of set bits, in ascending order.
+template <class F>
+void for_each_run(const Bitmap& bits, F f) {
+  size_t start = 0;
+  for (size_t i = 0; i < bits.words(); i++)
+    for (uint64_t gaps = ~bits.word(i); gaps != 0; gaps &= gaps - 1) {
+      size_t gap = i * 64 + std::countr_zero(gaps);  // those behind the end count too
+      if (gap > start) f(start, gap - start);
+      start = gap + 1;
+    }
+  if (start < bits.size()) f(start, bits.size() - start);
+}
+
 /// Where both are set; absent if both are absent.
 Bitmap both_set(const Bitmap& a, const Bitmap& b);
 

@@ -207,6 +207,13 @@ void MutableColumn::extend_indexed_column(const Column& column, std::span<const 
 void MutableColumn::extend_filtered_column(const Column& column, const Bitmap& keep) {
   if (keep.size() != column.len())
     fault("a filter of " + std::to_string(keep.size()) + " rows for a column of " + std::to_string(column.len()));
+  // Texts and decimals that lie side by side are copied in one piece, which pays from runs of about this length on.
+  constexpr size_t long_run = 8;
+  if (kind_ == Kind::Bytes && keep.unset() < keep.size() / long_run) {
+    reserve(keep.size() - keep.unset());
+    data_.reserve(data_.size() + Source<std::string_view>(column).bytes(0, column.len()));
+    return for_each_run(keep, [&](size_t start, size_t count) { extend_column_range(column, start, count); });
+  }
   visit(kind_, [&]<class T>() {
     gather<T>(keep.size() - keep.unset(), column.null_count() > 0,
               [source = Source<T>(column), &keep](auto f) { for_each_set(keep, [&](size_t i) { f(source, i); }); });
