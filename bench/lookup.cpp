@@ -72,6 +72,7 @@ struct BareOutput {
 
 Task filtered_scan() {
   SeqScan scan;
+  scan.parallelism = 8;
   scan.read_fields = fields;
   scan.quals = call("<(int8,int8)", {var(2, INT8), literal(INT8, "50")});
   return task_of(scan, {INT8, INT8});

@@ -146,6 +146,12 @@ class Receiver {
     co_return item;
   }
 
+  /// Whether `next` would give an item without waiting.
+  bool has_item() const {
+    std::lock_guard lock(state_->mutex);
+    return !state_->items.empty();
+  }
+
   /// Waits until `next` has an answer, but not longer than `time` or until `give_up` signals. False if there is none.
   Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
     ChannelState<T>& state = *state_;

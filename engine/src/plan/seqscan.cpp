@@ -28,7 +28,7 @@ Async<void> SeqScan::execute(PlanExecuteContext& ctx) const {
   }
   Channel<TaskOutput> blocks(cursor_channel_size);
   Job reader(read_table(cursor, parallelism, std::move(blocks.sender)));
-  co_await send_results(ctx, quals, targetlist, std::move(reader), std::move(blocks.receiver));
+  co_await send_results(ctx, {quals, targetlist}, parallelism, std::move(reader), std::move(blocks.receiver));
   parked = std::move(cursor);
 }
 

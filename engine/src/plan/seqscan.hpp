@@ -8,7 +8,7 @@ namespace engine {
 /// Reads a whole table through a cursor of the remote executor.
 struct SeqScan final : Node<SeqScan> {
   std::string schema, table;
-  uint64_t parallelism = 0;  // for the cursor
+  uint64_t parallelism = 0;  // of the cursor, and of the filter
   ReadFields read_fields;    // the input of the quals and the target list
   std::optional<Expr> quals;
   std::optional<ExprList> targetlist;

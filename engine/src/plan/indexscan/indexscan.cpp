@@ -15,12 +15,12 @@ Async<void> IndexScan::execute(PlanExecuteContext& ctx) const {
   if (parallelism == 0) {
     while (reader->fetch() > 0) {
       fail_if_canceled(ctx, scan_canceled);
-      co_await send_result(ctx, quals, targetlist, reader->take_block());
+      co_await send_result(ctx, {quals, targetlist}, reader->take_block());
     }
   } else {
     Channel<TaskOutput> blocks(cursor_channel_size);
     Job worker(read_ranges(reader, parallelism, std::move(blocks.sender)));
-    co_await send_results(ctx, quals, targetlist, std::move(worker), std::move(blocks.receiver));
+    co_await send_results(ctx, {quals, targetlist}, parallelism, std::move(worker), std::move(blocks.receiver));
   }
   reader->park(ctx);
 }

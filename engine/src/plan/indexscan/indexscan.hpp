@@ -17,7 +17,7 @@ struct IndexScan final : Node<IndexScan> {
   IndexInfo index;
   std::optional<ScanKeys> scankeys;  // without them, the whole index is read
   bool index_only = false;
-  uint64_t parallelism = 0;   // for the cursor's own scan; with 0 the node fetches the rows itself
+  uint64_t parallelism = 0;   // of the cursor's own scan and the filter; with 0 the node fetches the rows itself
   ReadFields read_fields;     // the input of the quals and the target list
   std::optional<Expr> quals;  // all conditions, those of the keys too
   std::optional<ExprList> targetlist;
