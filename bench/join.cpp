@@ -1,26 +1,15 @@
 // The hash join with 8 workers, in a plan that expects its inner side to fit in memory.
 
 #include "bench.hpp"
-#include "plan/hashjoin/hashjoin.hpp"
 #include "tables.hpp"
 
 using namespace engine;
 using enum ColumnType;
 
-/// Joins (key, v) with (key, w), and adds up v and w.
+/// Adds up v and w of the joined rows.
 static double join(Task outer, Task inner) {
-  HashJoinState state;
-  state.probeclauses = {var(1, INT8, VarKind::OuterVar)};
-  state.hashclauses = {var(1, INT8, VarKind::InnerVar)};
-  state.collations.emplace_back();
-  state.target_list = {var(2, FLOAT8, VarKind::OuterVar), var(2, INT4, VarKind::InnerVar)};
-  state.outerattrs = outer.resultattrs;
-  state.innerattrs = inner.resultattrs;
-  Types result = {FLOAT8, INT4};
-  state.resultattrs = std::make_shared<Types>(result);
-
   double sum = 0;
-  run_task(task_of(HashJoin(state, 0, 1), result, std::move(outer), std::move(inner)), {},
+  run_task(hash_join_of(std::move(outer), std::move(inner)), {},
            [&](DataBlock block) { sum += column_sum(block.column(0)) + column_sum(block.column(1)); });
   return sum;
 }

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "bench.hpp"
+#include "plan/hashjoin/hashjoin.hpp"
 
 using namespace engine;
 using enum ColumnType;
@@ -38,13 +39,29 @@ static BenchTable make_table(Types types, Push push) {
   return table;
 }
 
-const BenchTable& table_t() {
-  static BenchTable table = make_table<RowOfT>({INT8, INT4, FLOAT8, BINARY}, [](const RowOfT& row, auto& columns) {
+template <class Row>
+static BenchTable make_table_like_t() {
+  return make_table<Row>({INT8, INT4, FLOAT8, BINARY}, [](const RowOfT& row, auto& columns) {
     columns[0].push(row.k);
     columns[1].push(row.s);
     columns[2].push(row.v);
     columns[3].push(std::string_view(row.n));
   });
+}
+
+const BenchTable& table_t() {
+  static BenchTable table = make_table_like_t<RowOfT>();
+  return table;
+}
+
+const BenchTable& table_u() {
+  struct RowOfU : RowOfT {
+    explicit RowOfU(size_t i) : RowOfT(i) {
+      k = int64_t(scatter(i) >> 1);
+      n = "name " + std::to_string(k);
+    }
+  };
+  static BenchTable table = make_table_like_t<RowOfU>();
   return table;
 }
 
@@ -54,6 +71,19 @@ const BenchTable& table_d() {
     columns[1].push(row.w);
   });
   return table;
+}
+
+Task hash_join_of(Task outer, Task inner) {
+  HashJoinState state;
+  state.probeclauses = {var(1, INT8, VarKind::OuterVar)};
+  state.hashclauses = {var(1, INT8, VarKind::InnerVar)};
+  state.collations.emplace_back();
+  state.target_list = {var(2, FLOAT8, VarKind::OuterVar), var(2, INT4, VarKind::InnerVar)};
+  state.outerattrs = outer.resultattrs;
+  state.innerattrs = inner.resultattrs;
+  Types result = {FLOAT8, INT4};
+  state.resultattrs = std::make_shared<Types>(result);
+  return task_of(HashJoin(state, 0, 1), result, std::move(outer), std::move(inner));
 }
 
 double column_sum(const Column& column) {
@@ -68,9 +98,12 @@ double column_sum(const Column& column) {
   });
 }
 
-double peak_memory(const std::function<void()>& work) {
-  // What the allocator has kept from earlier work would hide what this work takes.
+void purge_allocator() {
   mallctl(("arena." + std::to_string(MALLCTL_ARENAS_ALL) + ".purge").c_str(), nullptr, nullptr, nullptr, 0);
+}
+
+double peak_memory(const std::function<void()>& work) {
+  purge_allocator();  // what it has kept from earlier work would hide what this work takes
   reset_high_water_mark();
   double before = high_water_mark();
   work();

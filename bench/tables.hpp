@@ -14,9 +14,17 @@ struct BenchTable {
 
 const BenchTable& table_t();  // k, s, v, n
 const BenchTable& table_d();  // k, w
+/// As t, but no k and no n comes twice. The rival doesn't have it.
+const BenchTable& table_u();
+
+/// Joins (key, v) with (key, w), and sends v and w.
+engine::Task hash_join_of(engine::Task outer, engine::Task inner);
 
 /// The sum of a column of numbers without nulls, for checksums.
 double column_sum(const engine::Column& column);
+
+/// Has the allocator give the system what is free. Left alone, it does so bit by bit.
+void purge_allocator();
 
 /// The most memory that the process has held during `work` beyond what it held before, in MiB.
 double peak_memory(const std::function<void()>& work);
