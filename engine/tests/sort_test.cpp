@@ -6,12 +6,14 @@
 #include <filesystem>
 
 #include "collation/ctype_lib.hpp"
+#include "column/block_text.hpp"
 #include "failure.hpp"
 #include "limited.hpp"
 #include "plan/limit.hpp"
 #include "plan/sort/block_sort.hpp"
 #include "plan/sort/merge.hpp"
 #include "plan/sort/plan.hpp"
+#include "plan/sort/topn.hpp"
 #include "rows.hpp"
 #include "stopwatch.hpp"
 #include "typ/decimal.hpp"
@@ -222,6 +224,34 @@ TEST(MergeSort, TakesALargeBlockInParts) {
   EXPECT_EQ(sorted.size(), 3u);
   expect_sorted(by_number, rows, rows_of(run_task(limit_of(50, 0, sort_of(by_number, {INT4}, input(), ample_memory)))),
                 50);
+}
+
+TEST(TopNSort, KeepsLongRowsInSmallBlocks) {
+  Types types{INT4, BINARY};
+  Rows rows;
+  for (int32_t i = 0; i < 80; i++)
+    rows.push_back({MatValue{INT4, i * 37 % 80}, cell(BINARY, std::string(full_block_text / 16, '0' + i))});
+  for (size_t block_size : {3, 80}) {
+    Task input = source(types, blocks_of(types, rows, block_size));
+    auto sorted = run_task(limit_of(60, 0, sort_of(by_number, types, std::move(input), ample_memory)));
+    expect_sorted(by_number, rows, rows_of(sorted), 60);
+    // The last step of a merge may add a block's text from either side.
+    for (const DataBlock& block : sorted) EXPECT_LT(text_bytes(block, 0, block.num_rows()), 3 * full_block_text);
+  }
+}
+
+TEST(TopNSort, MergesNoFurtherWithoutAReader) {
+  size_t added = 0;
+  Task impatient = task([](PlanExecuteContext& ctx) -> Async<void> { co_await start_child(ctx); });
+  impatient.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
+    while (!ctx.output.closed()) co_await GiveWay();
+    Sort sort = Sort::of(by_number, {}, 100'000);
+    DataBlock block = DataBlock::from_columns({repeated(INT4, Value{INT4, 1}, sorted_block_rows)});
+    TopNSort top(ctx, sort, block.meta);
+    for (; added < 20; added++) co_await top.add(block);
+  }));
+  run_task(std::move(impatient));
+  EXPECT_LT(added, 20u);
 }
 
 TEST(MergeState, CutsPairsIntoPartitionsThatFollowEachOther) {

@@ -38,10 +38,11 @@ bool fits_in_memory(const Sort& sort, const ColumnTypes& types, uint64_t work_me
 }
 
 Async<std::vector<DataBlock>> perform_inmem_topn(PlanExecuteContext& ctx, const Sort& sort, const ColumnTypes& types) {
-  TopNSort top(sort, types);
+  TopNSort top(ctx, sort, types);
   Input input = co_await start_child(ctx);
-  while (auto block = co_await next_block(ctx, input)) top.add(project(ctx, sort.adjusted_input, std::move(*block)));
-  co_return std::move(top).finalize();
+  while (auto block = co_await next_block(ctx, input))
+    co_await top.add(project(ctx, sort.adjusted_input, std::move(*block)));
+  co_return co_await top.finalize();
 }
 
 /// One run from each worker that got any rows.

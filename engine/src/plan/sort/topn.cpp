@@ -3,9 +3,14 @@
 #include <numeric>
 
 #include "clones.hpp"
+#include "column/block_text.hpp"
 #include "plan/sort/block_sort.hpp"
 
 namespace engine {
+
+/// Longer runs would spare phases of merging, but so many collated texts take 20 ms to sort, and a cancel waits for
+/// that.
+static constexpr size_t first_run_rows = 4 * sorted_block_rows;
 
 static std::vector<uint64_t> all_rows(size_t count) {
   std::vector<uint64_t> rows(count);
@@ -48,18 +53,45 @@ static std::vector<uint64_t> candidates(const Sort& sort, const DataBlock& block
   });
 }
 
-TopNSort::TopNSort(const Sort& sort, const ColumnTypes& types) : sort_(sort), order_(sort) {
-  for (ColumnType type : *types) collected_.emplace_back(type);
+/// How many of the rows from `start` on make a block.
+static size_t part_rows(const DataBlock& block, size_t start) {
+  return rows_that_fit(std::min(sorted_block_rows, block.num_rows() - start),
+                       [&](size_t count) { return text_bytes(block, start, count); });
 }
 
-void TopNSort::add(const DataBlock& block) {
-  if (sort_.limit == 0) return;
-  // An aggregation sends all its groups in one block. Taken whole, they would all be collected and sorted.
-  for (size_t start = 0, rows = block.num_rows(); start < rows; start += sorted_block_rows)
-    add_part(block.slice(start, std::min(sorted_block_rows, rows - start)));
+void TopNSort::Run::append(SortedBlock block) {
+  rows += block.block.num_rows();
+  blocks.push_back(std::move(block));
 }
 
-void TopNSort::add_part(const DataBlock& block) {
+BlockRange TopNSort::Run::front() const { return {blocks[0], start, start + part_rows(blocks[0].block, start)}; }
+
+void TopNSort::Run::drop_front(size_t count) {
+  rows -= count;
+  start += count;
+  if (start < blocks[0].block.num_rows()) return;
+  blocks.pop_front();
+  start = 0;
+}
+
+TopNSort::TopNSort(const PlanExecuteContext& ctx, const Sort& sort, const ColumnTypes& types)
+    : ctx_(ctx), sort_(sort), order_(sort), collected_(types->begin(), types->end()) {}
+
+Async<void> TopNSort::add(DataBlock block) {
+  if (sort_.limit == 0 || collected_.empty()) co_return;
+  // A remote executor's aggregation may send all its groups in one block.
+  for (size_t start = 0, count; start < block.num_rows(); start += count) {
+    if (start > 0) co_await give_way(ctx_);
+    count = part_rows(block, start);
+    collect_before_cutoff(block.slice(start, count));
+
+    if (collected_[0].len() >= std::min(sort_.limit, first_run_rows) || bytes_of(collected_) >= full_block_text)
+      sort_collected();
+    while (runs_.size() > 1 && 2 * runs_.back().rows > runs_[runs_.size() - 2].rows) co_await merge_last_runs();
+  }
+}
+
+void TopNSort::collect_before_cutoff(const DataBlock& block) {
   if (!cutoff_) return collect(block, all_rows(block.num_rows()));
 
   std::vector<uint64_t> rows = candidates(sort_, block, cutoff_->block);
@@ -73,22 +105,62 @@ void TopNSort::add_part(const DataBlock& block) {
 
 void TopNSort::collect(const DataBlock& block, std::span<const uint64_t> rows) {
   for (size_t i = 0; i < collected_.size(); i++) collected_[i].extend_indexed_column(block.column(i), rows);
-  if (!collected_.empty() && collected_[0].len() / 2 >= sort_.limit) cut();
 }
 
-void TopNSort::cut() {
+void TopNSort::sort_collected() {
   KeyedBlock collected = with_entries(sort_, DataBlock::from_builders(collected_));
   std::vector<uint64_t> wanted = sort_common(sort_, collected);
-  cutoff_ = reorder_data(sort_, collected, std::span(wanted).last(1));
-  collect(collected.block, wanted);
+  Run run;
+  for (std::span<const uint64_t> part : in_blocks(wanted)) run.append(reorder_data(sort_, collected, part));
+  hold(std::move(run));
 }
 
-std::vector<DataBlock> TopNSort::finalize() && {
-  KeyedBlock collected = with_entries(sort_, DataBlock::from_builders(collected_));
-  std::vector<uint64_t> wanted = sort_common(sort_, collected);
+Async<void> TopNSort::merge_last_runs() {
+  Run &earlier = runs_[runs_.size() - 2], &later = runs_.back(), merged;
+  for (size_t rows = std::min(sort_.limit, earlier.rows + later.rows); merged.rows < rows;) {
+    if (merged.rows > 0) co_await give_way(ctx_);
+    merged.append(merge_block(earlier, later, std::min(sorted_block_rows, rows - merged.rows)));
+  }
+  runs_.resize(runs_.size() - 2);
+  hold(std::move(merged));
+}
+
+/// Takes the next rows out of the two runs. Of equal rows the earlier comes first.
+SortedBlock TopNSort::merge_block(Run& earlier, Run& later, size_t most_rows) const {
+  BlockMerger merged(sort_, order_, most_rows);
+  size_t text = 0;
+  auto take = [&](Run& run, size_t count) {
+    text += text_bytes(run.blocks[0].block, run.start, count);
+    run.drop_front(count);
+  };
+  while (!merged.full() && text < full_block_text) {
+    if (earlier.rows == 0 || later.rows == 0) {
+      Run& rest = earlier.rows == 0 ? later : earlier;
+      take(rest, merged.append(rest.front()));
+    } else {
+      BlockMerger::Taken taken = merged.merge(later.front(), earlier.front());
+      take(later, taken.left);
+      take(earlier, taken.right);
+    }
+  }
+  return std::move(merged).finish();
+}
+
+void TopNSort::hold(Run run) {
+  if (run.rows == sort_.limit) {
+    uint64_t last = run.blocks.back().block.num_rows() - 1;
+    cutoff_ = reorder_data(sort_, run.blocks.back(), {&last, 1});
+  }
+  runs_.push_back(std::move(run));
+}
+
+Async<std::vector<DataBlock>> TopNSort::finalize() {
+  if (!collected_.empty() && collected_[0].len() > 0) sort_collected();
+  while (runs_.size() > 1) co_await merge_last_runs();
   std::vector<DataBlock> blocks;
-  for (std::span<const uint64_t> part : in_blocks(wanted)) blocks.push_back(collected.block.permute(part));
-  return blocks;
+  for (Run& run : runs_)
+    for (SortedBlock& sorted : run.blocks) blocks.push_back(std::move(sorted.block));
+  co_return blocks;
 }
 
 }  // namespace engine
