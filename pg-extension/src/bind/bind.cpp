@@ -58,7 +58,7 @@ const PlanState* nth_child(const CustomScanState* state, int n) {
 }
 
 uint64_t expected_groups(double estimate) {
-  constexpr double most_believed = 1 << 24;
+  constexpr double most_believed = (1 << 20) - 1;  // 8 MiB of slots, and each worker has a table for the whole guess
   return estimate > 0 ? uint64_t(std::min(estimate, most_believed)) : 0;
 }
 
