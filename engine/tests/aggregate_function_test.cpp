@@ -19,9 +19,8 @@ class Group {
       : function(make_aggfn(aggregate(std::move(signature), result, std::move(argument)))) {
     function->init_state(address_);
   }
-  ~Group() { function->deinit_state(states()); }
 
-  States states() const { return {{&address_, 1}}; }
+  States states() const { return {{&address_, 1}, 0, outside_}; }
   void add(const Column& values) { function->transfn({SlotColumns{DataBlock::from_columns({values})}}, states()); }
   void combine(const Column& partials) {
     function->combinefn({SlotColumns{DataBlock::from_columns({partials})}}, states());
@@ -32,6 +31,7 @@ class Group {
   std::unique_ptr<AggregateFunction> function;
 
  private:
+  mutable StatAllocator outside_;
   uint64_t memory_[8] = {};
   StateAddress address_ = reinterpret_cast<StateAddress>(memory_);
 };
@@ -216,7 +216,9 @@ TEST(AggregateFunction, Misuse) {
     Group group(signature, INT8, constant);
     EXPECT_EQ(failure([&] { group.combine(block.column(0)); }).substr(0, complaint.size()), complaint);
     StateAddress two[2] = {};
-    EXPECT_EQ(failure([&] { group.function->transfn({SlotColumns{block}}, {two}); }),
+    EXPECT_EQ(failure([&] {
+                group.function->transfn({SlotColumns{block}}, {two, 0, group.states().memory});
+              }),
               "input tuples 3 != number of stateaddrs 2");
   }
 

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "aggregation_plans.hpp"
+#include "column/block_text.hpp"
 #include "column/murmur_hash.hpp"
 #include "failure.hpp"
 #include "plan/aggregate/hash_deduplication.hpp"
@@ -33,6 +34,12 @@ Texts numbers_below(size_t end) {
   Texts numbers;
   for (size_t i = 0; i < end; i++) numbers.push_back(std::to_string(i));
   return numbers;
+}
+
+std::vector<size_t> sizes_of(const std::vector<DataBlock>& blocks) {
+  std::vector<size_t> sizes;
+  for (const DataBlock& block : blocks) sizes.push_back(block.num_rows());
+  return sizes;
 }
 
 /// Everything that a plan sends, with the numbers of the blocks.
@@ -157,41 +164,78 @@ TEST(Aggregation, TheGroupOfNaNCountsEachDistinctValueOnce) {
     EXPECT_EQ(answer(query.plan(shape, table({FLOAT8, INT4}, {"nan|1", "nan|1", "nan|2", "nan|1"}))), Texts{"nan|2"});
 }
 
+uint64_t key_hash(int32_t key) { return murmur_hash({reinterpret_cast<char*>(&key), sizeof key}, 137); }
+
+Texts in_slot_order(const Texts& keys, size_t slots) {
+  Texts taken(slots);
+  for (const std::string& key : keys) {
+    size_t slot = key_hash(std::stoi(key)) % slots;
+    while (!taken[slot].empty()) slot = (slot + 1) % slots;
+    taken[slot] = key;
+  }
+  std::erase(taken, "");
+  return taken;
+}
+
+/// Keys that all want one of the last slots.
+Texts crowd(size_t count, size_t slots, size_t last_slots) {
+  Texts keys;
+  for (int32_t key = 0; keys.size() < count; key++)
+    if (key_hash(key) % slots >= slots - last_slots) keys.push_back(std::to_string(key));
+  return keys;
+}
+
 TEST(Aggregation, GroupsComeInTheOrderOfTheirSlots) {
   // Five rows make 8 slots grow to 16, but four don't.
   for (auto [keys, slots] :
        {std::pair(Texts{"null", "10", "20", "30", "40"}, 16), {Texts{"null", "10", "20", "30"}, 8}}) {
-    std::map<uint64_t, std::string> taken;
-    for (size_t i = 1; i < keys.size(); i++) {
-      int32_t key = std::stoi(keys[i]);
-      uint64_t slot = murmur_hash({reinterpret_cast<char*>(&key), sizeof key}, 137) % slots;
-      while (!taken.emplace(slot, keys[i]).second) slot = (slot + 1) % slots;
-    }
-    Texts expected;
-    for (const auto& [slot, key] : taken) expected.push_back(key);
+    Texts expected = in_slot_order(Texts(keys.begin() + 1, keys.end()), slots);
     expected.push_back("null");
     GroupBy query{{var(1, INT4)}, {}, 4};
     EXPECT_EQ(row_texts(rows_of(run_task(query.plan(Shape::Simple, table({INT4}, keys, 5))))), expected);
   }
 }
 
+TEST(Aggregation, ManyGroupsLeaveInSeveralBlocksInThatOrder) {
+  Texts keys = numbers_below(8192), expected = in_slot_order(keys, 32768);
+  keys.insert(keys.begin(), "null");
+  expected.push_back("null");
+  GroupBy query{{var(1, INT4)}, {}, 20000};
+  auto blocks = run_task(query.plan(Shape::Simple, table({INT4}, keys, 1000)));
+  EXPECT_EQ(sizes_of(blocks), (std::vector<size_t>{4096, 4096, 1}));
+  EXPECT_TRUE(row_texts(rows_of(blocks)) == expected);
+
+  // HAVING leaves nothing of the first block.
+  AggState state = query.state(AggSplitKind::Simple);
+  state.having = call("=(int4,int4)", {state.targetlist->front(), literal(INT4, expected[5000])});
+  blocks = run_task(task_of(SimpleHashAggregation(std::move(state)), {INT4}, table({INT4}, keys, 1000)));
+  EXPECT_EQ(blocks.size(), 1u);
+  EXPECT_EQ(row_texts(rows_of(blocks)), Texts{expected[5000]});
+}
+
+TEST(Aggregation, LongGroupsLeaveInSmallBlocks) {
+  Texts rows;
+  for (size_t i = 0; i < 40; i++)
+    rows.push_back(std::to_string(i) + "|" + std::string(i == 7 ? full_block_text + 1 : 200'000, 'A' + i));
+  std::ranges::sort(rows);
+  auto input = [&] { return table({INT4, BINARY}, rows); };
+  auto rows_in_small_blocks = [](Task plan) {
+    auto blocks = run_task(std::move(plan), {.aggregation_concurrency = 1});
+    for (const DataBlock& block : blocks)
+      EXPECT_TRUE(block.num_rows() == 1 || text_bytes(block, 0, block.num_rows()) <= full_block_text);
+    return sorted_texts(rows_of(blocks));
+  };
+  GroupBy long_keys{{var(1, INT4), var(2, BINARY)}, {}};
+  GroupBy long_values{{var(1, INT4)}, {aggregate("any(binary)", BINARY, var(2, BINARY))}};
+  EXPECT_TRUE(rows_in_small_blocks(long_keys.plan(Shape::Partitioned, input())) == rows);
+  EXPECT_TRUE(rows_in_small_blocks(long_values.partial(input())) == rows);
+  EXPECT_TRUE(rows_in_small_blocks(long_values.plan(Shape::PartialAndFinal, input())) == rows);
+}
+
 TEST(Aggregation, ACrowdedTableKeepsThatOrder) {
   // As from partial aggregations: all keys want one of a few slots. These are the last, so the crowd wraps around.
   constexpr size_t slots = 65536;
-  auto hash = [](int32_t key) { return murmur_hash({reinterpret_cast<char*>(&key), sizeof key}, 137); };
-  auto in_slot_order = [&](const Texts& keys, size_t size) {
-    Texts taken(size);
-    for (const std::string& key : keys) {
-      size_t slot = hash(std::stoi(key)) % size;
-      while (!taken[slot].empty()) slot = (slot + 1) % size;
-      taken[slot] = key;
-    }
-    std::erase(taken, "");
-    return taken;
-  };
-  Texts keys;
-  for (int32_t key = 0; keys.size() < 3000; key++)
-    if (hash(key) % slots >= slots - 400) keys.push_back(std::to_string(key));
+  Texts keys = crowd(3000, slots, 400);
 
   // Each key comes again: in a block that the table has room for, or in one that makes it grow.
   for (bool grows : {false, true}) {
@@ -381,16 +425,16 @@ TEST(HashShuffle, RoutesByTheChainedHashAndKeepsTheOrder) {
   }
 }
 
-TEST(HashShuffle, SendsFrom2000RowsOn) {
+TEST(HashShuffle, SendsFrom2000RowsOnOrFewerLongOnes) {
   auto sizes = [](size_t block_size) {
     auto outputs = shuffle(Rows(4100, Row(3)), block_size, 2);
     EXPECT_TRUE(outputs[1].empty());
-    std::vector<size_t> sizes;
-    for (const DataBlock& block : outputs[0]) sizes.push_back(block.num_rows());
-    return sizes;
+    return sizes_of(outputs[0]);
   };
   EXPECT_EQ(sizes(1000), (std::vector<size_t>{2000, 2000, 100}));
   EXPECT_EQ(sizes(1999), (std::vector<size_t>{3998, 102}));
+  Row long_row{cell(BINARY, std::string(full_block_text / 4, 'x')), {}, {}};
+  EXPECT_EQ(sizes_of(shuffle(Rows(9, long_row), 2, 1)[0]), (std::vector<size_t>{4, 4, 1}));
 }
 
 // ---- distinct rows ----
@@ -407,6 +451,21 @@ TEST(Deduplication, LogsItsGrowth) {
   EXPECT_EXIT(put_blocks(), testing::ExitedWithCode(0),
               "^[^\n]*current hashtable size:1024, unsed:600, input groupkeys:82, resize hashtable to 2048\n"
               "[^\n]*size:2048, unsed:600, input groupkeys:4096, resize hashtable to 8192\n$");
+}
+
+TEST(Deduplication, GrowsWhenFullOrCrowdedButNotWithoutAReader) {
+  constexpr size_t slots = 65536;
+  std::stop_source reader;
+  reader.request_stop();
+  for (auto [keys, grows] :
+       {std::pair(numbers_below(40000), false), {numbers_below(50000), true}, {crowd(30000, slots, 4000), true}}) {
+    Deduplication rows({var(1, INT4)}, {}, slots - 1, reader.get_token());
+    auto blocks = blocks_of({INT4}, rows_from({INT4}, keys));
+    std::string error = failure([&] {
+      for (const DataBlock& block : blocks) rows.put({SlotColumns{block}});
+    });
+    EXPECT_EQ(error, grows ? "channel closed" : "none") << keys.size();
+  }
 }
 
 TEST(Deduplication, KeepsEachRowWhereItFirstOccurs) {

@@ -30,7 +30,7 @@ void reset_cache(BatchCache* cache) {
 
 /// Keeps a row that the engine delivers.
 static bool fill_cache(BatchContext* context) {
-  CHECK_FOR_INTERRUPTS();  // a batch can be long: an aggregation sends all its groups in one
+  CHECK_FOR_INTERRUPTS();  // a batch can be long: an executor may send all its groups in one
   BatchCache* cache = static_cast<BatchCache*>(context->extra);
   if (cache->count == cache->size) {
     cache->buf = static_cast<Datum**>(repalloc(cache->buf, 2 * cache->size * sizeof(Datum*)));

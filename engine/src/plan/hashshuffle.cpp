@@ -1,5 +1,6 @@
 #include "plan/hashshuffle.hpp"
 
+#include "column/block_text.hpp"
 #include "column/mutable_column.hpp"
 #include "column/row_keys.hpp"
 #include "plan/evaluate.hpp"
@@ -18,7 +19,8 @@ class Pending {
   Pending(const std::vector<ColumnType>& types, const Sender<TaskOutput>& output)
       : columns_(types.begin(), types.end()), output_(output) {}
 
-  size_t rows() const { return rows_; }
+  /// Whether so many rows wait, or fewer that are long.
+  bool has(size_t rows) const { return rows_ >= rows || bytes_of(columns_) >= full_block_text; }
 
   void add(const DataBlock& block, std::span<const uint64_t> rows) {
     for (size_t j = 0; j < columns_.size(); j++) {
@@ -42,7 +44,7 @@ class Pending {
 /// Sends wherever so many rows wait. False if a worker takes no more: it has failed, and has said why.
 Async<bool> flush(std::span<Pending> outputs, size_t least_rows) {
   for (Pending& pending : outputs) {
-    if (pending.rows() < least_rows) continue;
+    if (!pending.has(least_rows)) continue;
     bool sent = co_await pending.send();
     if (!sent) co_return false;
   }

@@ -7,7 +7,7 @@ namespace engine {
 
 Async<void> Unique::execute(PlanExecuteContext& ctx) const {
   Input input = co_await start_child(ctx);
-  Deduplication distinct(unique_clauses, collations, ndistinct);
+  Deduplication distinct(unique_clauses, collations, ndistinct, ctx.output.on_close());
   while (auto block = co_await next_block(ctx, input)) distinct.put(scalar_state(ctx, SlotColumns{*block}));
   std::vector<DataBlock> blocks = std::move(distinct).values();
   for (DataBlock& block : blocks) {

@@ -15,10 +15,6 @@ AggregateDynAny::AggregateDynAny(const ScalarAggref& call) : ty(call.typ_) {
 
 StateLayout AggregateDynAny::state_layout() const { return StateLayout::of<AnyTextState>(); }
 
-void AggregateDynAny::deinit_state(States states) const {
-  for (size_t i = 0; i < states.size(); i++) states.at<AnyTextState>(i).value.release();
-}
-
 void AggregateDynAny::transfn(const ScalarExecState& rows, States states) const {
   auto argument = [&] {
     const Column& column = rows.column(in_slot - 1);
@@ -26,13 +22,19 @@ void AggregateDynAny::transfn(const ScalarExecState& rows, States states) const 
     return column.atttype == serialize_type() ? column : repeated(serialize_type(), std::nullopt, column.len());
   };
   keep_first<Text, std::string_view>(rows, states, argument,
-                                     [](Text& kept, std::string_view value) { kept.assign(value); });
+                                     [&](Text& kept, std::string_view value) { kept.assign(value, states.memory); });
 }
 
 Column AggregateDynAny::serializefn(States states) const {
   return read_states<AnyTextState>(serialize_type(), states, [](const AnyTextState& state) {
     return state.has_value ? std::optional(state.value.view()) : std::nullopt;
   });
+}
+
+size_t AggregateDynAny::text_bytes(States states) const {
+  size_t bytes = 0;
+  for (size_t i = 0; i < states.size(); i++) bytes += states.at<AnyTextState>(i).value.view().size();
+  return bytes;
 }
 
 }  // namespace engine

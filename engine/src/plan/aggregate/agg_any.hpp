@@ -6,7 +6,7 @@
 
 namespace engine {
 
-/// `Kept` is the value, or what owns its bytes.
+/// `Kept` is the value, or what holds its bytes.
 template <class Kept>
 struct AnyState {
   Kept value;
@@ -74,13 +74,12 @@ struct AggregateDynAny : AggregateFunction {
   explicit AggregateDynAny(const ScalarAggref& call);
 
   StateLayout state_layout() const override;
-  bool need_deinit() const override { return true; }
-  void deinit_state(States states) const override;
   void transfn(const ScalarExecState& rows, States states) const override;
   void combinefn(const ScalarExecState& rows, States states) const override { transfn(rows, states); }
   Column serializefn(States states) const override;
   Column finalfn(States states) const override { return expect_type(ty, serializefn(states)); }
   ColumnType serialize_type() const override { return ty == ColumnType::DECIMAL ? ty : ColumnType::BINARY; }
+  size_t text_bytes(States states) const override;
 };
 
 }  // namespace engine

@@ -12,7 +12,7 @@ namespace {
 /// An exact sum in two parts. Most numbers are short, and adding those is an addition of integers.
 class AggregateDecimalSumState {
  public:
-  void add(std::string_view bytes, Scope& scope) {
+  void add(std::string_view bytes, Scope& scope, StatAllocator& memory) {
     Decimal value = Decimal::from_bytes(bytes);
     std::optional<__int128> units = value.to_fixed();
     has_value_ = true;
@@ -20,7 +20,7 @@ class AggregateDecimalSumState {
       short_values_ = sum;
     } else {
       scope.reset();
-      other_values_.assign(Decimal::add(other_values(), value, scope).bytes());
+      other_values_.assign(Decimal::add(other_values(), value, scope).bytes(), memory);
     }
   }
 
@@ -31,8 +31,6 @@ class AggregateDecimalSumState {
     return Decimal::add(Decimal::from_fixed(short_values_, scope), other_values(), scope);
   }
   std::string_view inner_bytes(Scope& scope) const { return has_value_ ? into_decimal(scope)->bytes() : ""; }
-
-  void release() { other_values_.release(); }
 
  private:
   Decimal other_values() const {
@@ -70,7 +68,8 @@ void for_each_decimal(const Column& values, States states, Add add) {
 
 void add_all(const Column& values, States states) {
   Scope scope;
-  for_each_decimal<SumState>(values, states, [&](SumState& sum, std::string_view value) { sum.add(value, scope); });
+  for_each_decimal<SumState>(values, states,
+                             [&](SumState& sum, std::string_view value) { sum.add(value, scope, states.memory); });
 }
 
 }  // namespace
@@ -80,10 +79,6 @@ void add_all(const Column& values, States states) {
 AggregateDecimalSum::AggregateDecimalSum(const ScalarAggref& call) : input(first_argument(call)) {}
 
 StateLayout AggregateDecimalSum::state_layout() const { return StateLayout::of<SumState>(); }
-
-void AggregateDecimalSum::deinit_state(States states) const {
-  for (size_t i = 0; i < states.size(); i++) states.at<SumState>(i).release();
-}
 
 void AggregateDecimalSum::transfn(const ScalarExecState& rows, States states) const {
   add_all(input_column(input, rows, states), states);
@@ -113,15 +108,11 @@ AggregateDecimalAvg::AggregateDecimalAvg(const ScalarAggref& call) : input(first
 
 StateLayout AggregateDecimalAvg::state_layout() const { return StateLayout::of<AvgState>(); }
 
-void AggregateDecimalAvg::deinit_state(States states) const {
-  for (size_t i = 0; i < states.size(); i++) states.at<AvgState>(i).sum.release();
-}
-
 void AggregateDecimalAvg::transfn(const ScalarExecState& rows, States states) const {
   Scope scope;
   Column values = input_column(input, rows, states);
   for_each_decimal<AvgState>(values, states, [&](AvgState& state, std::string_view value) {
-    state.sum.add(value, scope);
+    state.sum.add(value, scope, states.memory);
     state.count++;
   });
 }
@@ -139,7 +130,7 @@ void AggregateDecimalAvg::combinefn(const ScalarExecState& rows, States states) 
   for_each_input<AvgState, std::string_view>(partials, states, [&](AvgState& state, std::string_view bytes) {
     PartialAvg partial(bytes);
     if (partial.count == 0) return;
-    state.sum.add(partial.sum, scope);
+    state.sum.add(partial.sum, scope, states.memory);
     state.count += partial.count;
   });
 }

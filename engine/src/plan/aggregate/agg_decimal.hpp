@@ -14,8 +14,6 @@ struct AggregateDecimalSum : AggregateFunction {
   explicit AggregateDecimalSum(const ScalarAggref& call);
 
   StateLayout state_layout() const override;
-  bool need_deinit() const override { return true; }
-  void deinit_state(States states) const override;
   void transfn(const ScalarExecState& rows, States states) const override;
   void combinefn(const ScalarExecState& rows, States states) const override;
   Column serializefn(States states) const override;
@@ -32,8 +30,6 @@ struct AggregateDecimalAvg : AggregateFunction {
   explicit AggregateDecimalAvg(const ScalarAggref& call);
 
   StateLayout state_layout() const override;
-  bool need_deinit() const override { return true; }
-  void deinit_state(States states) const override;
   void transfn(const ScalarExecState& rows, States states) const override;
   void combinefn(const ScalarExecState& rows, States states) const override;
   Column serializefn(States states) const override;

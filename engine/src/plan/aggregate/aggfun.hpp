@@ -6,6 +6,7 @@
 //   partial     init_state, transfn for each block of rows,             serializefn
 //   final       init_state, combinefn for each block of partial states, finalfn
 
+#include "plan/aggregate/stat_allocator.hpp"
 #include "scalar/aggref.hpp"
 #include "scalar/scalar_state.hpp"
 
@@ -17,7 +18,8 @@ using StateAddress = std::byte*;
 /// The states of one aggregate in some groups.
 struct States {
   std::span<const StateAddress> groups;
-  size_t offset = 0;
+  size_t offset;
+  StatAllocator& memory;  // for what outgrows a state
 
   size_t size() const { return groups.size(); }
   template <class State>
@@ -43,9 +45,6 @@ class AggregateFunction {
   virtual StateLayout state_layout() const = 0;
   /// Makes zeroed bytes the state of a group without rows. Every new group starts from a copy of them.
   virtual void init_state(std::byte*) const {}
-  /// Whether states come to own memory, which `deinit_state` gives back.
-  virtual bool need_deinit() const { return false; }
-  virtual void deinit_state(States) const {}
 
   // These two take one state for each row of the input, or a single one for all rows.
   virtual void transfn(const ScalarExecState& input, States states) const = 0;
@@ -56,6 +55,8 @@ class AggregateFunction {
   virtual Column serializefn(States states) const;
   virtual Column finalfn(States states) const = 0;
   virtual ColumnType serialize_type() const { return ColumnType::BINARY; }
+  /// The bytes in either column, where they can be too many for a block. Those of numbers never are.
+  virtual size_t text_bytes(States) const { return 0; }
 
   /// The call that the function was made from.
   const ScalarAggref& aggref() const { return aggref_; }

@@ -12,7 +12,8 @@ static ExprList as_columns(ExprList expressions, uint64_t first) {
   return expressions;
 }
 
-DistinctAggregates::DistinctAggregates(const AggState& state) : state_(state) {
+DistinctAggregates::DistinctAggregates(const AggState& state, std::stop_token reader_gone)
+    : state_(state), reader_gone_(std::move(reader_gone)) {
   for (const auto& aggregate : state.aggregates()) {
     const ScalarAggref& call = aggregate->aggref();
     if (!call.distinct) continue;
@@ -36,7 +37,7 @@ Deduplication DistinctAggregates::make_distinct_deduplcation(const ScalarAggref&
   }
   if (state_.aggkind == AggSplitKind::Final) keys = as_columns(std::move(keys), 1);
   size_t group_keys = keys.size() - call.children_.size();
-  return Deduplication(std::move(keys), collations, call.distinct_rows, group_keys);
+  return Deduplication(std::move(keys), collations, call.distinct_rows, reader_gone_, group_keys);
 }
 
 uint64_t DistinctAggregates::block_number(const ScalarAggref& call) const {
@@ -81,7 +82,7 @@ std::shared_ptr<const AggState> DistinctAggregates::make_distinct_final_aggstate
 Async<std::vector<std::unique_ptr<Accumulator>>> DistinctAggregates::aggregate(const PlanExecuteContext& ctx) {
   std::vector<std::unique_ptr<Accumulator>> tables;
   for (const ScalarAggref* call : calls_)
-    tables.push_back(std::make_unique<Accumulator>(make_distinct_final_aggstate(*call)));
+    tables.push_back(std::make_unique<Accumulator>(make_distinct_final_aggstate(*call), reader_gone_));
   for (Argument& argument : arguments_) {
     std::vector<DataBlock> blocks = std::move(argument.rows).values();
     for (const DataBlock& block : blocks) {

@@ -13,7 +13,7 @@ namespace engine {
 
 class DistinctAggregates {
  public:
-  explicit DistinctAggregates(const AggState& state);
+  DistinctAggregates(const AggState& state, std::stop_token reader_gone);
 
   /// Whether the aggregation has these aggregates and no other.
   bool are_all() const { return !calls_.empty() && calls_.size() == state_.aggregates().size(); }
@@ -41,6 +41,7 @@ class DistinctAggregates {
   uint64_t block_number(const ScalarAggref& call) const;
 
   const AggState& state_;
+  std::stop_token reader_gone_;
   std::vector<const ScalarAggref*> calls_;
   std::vector<Argument> arguments_;
 };

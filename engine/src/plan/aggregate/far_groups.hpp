@@ -4,7 +4,7 @@
 // Partial aggregations send their groups in the order of their slots. In a final table that is still too small for all
 // of them, they pile up in one row of taken slots, which may be millions long. So a search gives up after a few
 // hundred slots and asks here. Each group still gets the slot that walking on would have found: the order of the output
-// depends on that.
+// depends on that. Where the crowd gets large, the table grows early.
 
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <span>
@@ -20,6 +20,7 @@ class FarGroups {
   static constexpr size_t stretch = 128;
   static uint64_t reach(uint64_t hash) { return (hash / stretch + 2) * stretch; }
 
+  size_t size() const { return by_key_.size(); }
   /// Null if the key has no group here.
   StateAddress find(std::string_view key) const;
   /// Tells the group's slot: the first empty one beyond the reach of its hash. The key's bytes must stay where they

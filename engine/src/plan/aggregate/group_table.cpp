@@ -1,8 +1,8 @@
 #include "plan/aggregate/group_table.hpp"
 
-#include <array>
 #include <utility>
 
+#include "async/channel.hpp"
 #include "column/murmur_hash.hpp"
 #include "column/row_keys.hpp"
 #include "column/short_bytes.hpp"
@@ -22,8 +22,8 @@ static bool has_hash(uint64_t slot, uint64_t hash) { return (slot ^ hash) <= add
 static constexpr size_t cached_slots = 32768, slots_ahead = 48, groups_ahead = 16;
 static constexpr size_t usual_key = 24;  // so many bytes are fetched of a key whose length isn't known
 
-// Each chunk of groups is twice the one before, between these sizes.
-static constexpr size_t smallest_chunk = 4096, largest_chunk = 4 << 20;
+// So many groups are moved to a larger table between two looks at the reader.
+static constexpr size_t moved_at_once = 16384;
 
 // The number of groups is a guess. Slots beyond this size take memory only as far as it comes true.
 static constexpr size_t trusted_bytes = 64 << 20, slots_per_page = 512;
@@ -42,29 +42,47 @@ static size_t first_size(uint64_t expected_groups) {
   return std::bit_ceil(std::min(expected_groups, most_slots - 1) + 1);
 }
 
-GroupTable::GroupTable(std::vector<std::byte> fresh_states, uint64_t expected_groups)
-    : fresh_states_(std::move(fresh_states)), mask_(first_size(expected_groups) - 1) {
-  size_t bytes = (mask_ + 1) * sizeof(Slot);
-  slots_ = bytes > trusted_bytes ? Buffer::sparse(bytes) : Buffer::zeroed(bytes);
-  used_pages_.resize(mask_ / slots_per_page + 1);
+static Buffer first_slots(size_t bytes) {
+  return bytes > trusted_bytes ? Buffer::sparse(bytes) : Buffer::zeroed(bytes);
+}
+
+GroupTable::Slots::Slots(Buffer zeros)
+    : Buffer(std::move(zeros)), used_pages((size() / sizeof(Slot) - 1) / slots_per_page + 1) {}
+
+GroupTable::GroupTable(std::vector<std::byte> fresh_states, uint64_t expected_groups, std::stop_token reader_gone)
+    : fresh_states_(std::move(fresh_states)),
+      reader_gone_(std::move(reader_gone)),
+      mask_(first_size(expected_groups) - 1),
+      slots_(first_slots((mask_ + 1) * sizeof(Slot))) {}
+
+/// A crowd (far_groups.hpp) tells early that more groups are coming than there are slots, and each doubling thins it by
+/// half. Keys with equal hashes stay together in any table, so there is an end to what a group may cost.
+bool GroupTable::crowded() const {
+  constexpr size_t most_far_groups = 16384, most_slots_per_group = 64;
+  return far_.size() > most_far_groups && mask_ < most_slots_per_group * used_;
 }
 
 void GroupTable::resize_hashtable(size_t used, size_t incoming, std::source_location where) {
   size_t size = mask_ + 1;
-  if (used + incoming < 2 * size / 3) return;
+  if (used + incoming < 2 * size / 3 && !crowded()) return;
   grow(std::max(2 * size, std::bit_ceil(used + incoming)));
   log_line({Level::Info, where}, "current hashtable size:", size, ", unsed:", used, ", input groupkeys:", incoming,
            ", resize hashtable to ", mask_ + 1);
 }
 
 void GroupTable::grow(size_t size) {
-  std::vector<StateAddress> moved = groups();
-  moved.resize(used_);                             // without the keyless one
-  used_pages_.reserve(size / slots_per_page + 1);  // so that a lack of memory leaves the table as it was
-  slots_ = Buffer::zeroed(size * sizeof(Slot));
+  Slots old = std::exchange(slots_, Slots(Buffer::zeroed(size * sizeof(Slot))));
   mask_ = size - 1;
-  used_pages_.assign(mask_ / slots_per_page + 1, false);
   far_ = {};
+  for (std::vector<StateAddress> moved;; moved.clear()) {
+    old.list_more_groups(moved, moved_at_once);
+    if (moved.empty()) return;
+    if (reader_gone_.stop_requested()) throw channel_closed();
+    give_slots(moved);
+  }
+}
+
+void GroupTable::give_slots(std::span<const StateAddress> moved) {
   const Slot* slots = slots_.as<Slot>();
   for (size_t i = 0; i < moved.size(); i++) {
     if (i + slots_ahead < moved.size()) __builtin_prefetch(moved[i + slots_ahead] + fresh_states_.size());
@@ -81,7 +99,7 @@ void GroupTable::fill_slot(uint64_t at, StateAddress group, uint64_t hash) {
     at = far_.add(key_of(group, key_width_), group, hash, {slots_.as<Slot>(), mask_ + 1});
   at &= mask_;
   slots_.as<Slot>()[at] = reinterpret_cast<uintptr_t>(group) | (hash & ~address_bits);
-  used_pages_[at / slots_per_page] = true;
+  slots_.used_pages[at / slots_per_page] = true;
 }
 
 GroupTable::Added GroupTable::add_groupkeys(const Column& keys) {
@@ -148,19 +166,9 @@ void GroupTable::add_rows(Keys keys, const Bitmap& validity) {
   return group;
 }
 
-StateAddress GroupTable::allocate(size_t size) {
-  size = (size + sizeof(uint64_t) - 1) / sizeof(uint64_t) * sizeof(uint64_t);
-  size_t chunk_size = chunks_.empty() ? 0 : chunks_.back().size();
-  if (chunk_used_ + size > chunk_size) {
-    chunks_.emplace_back(std::max(size, std::clamp(2 * chunk_size, smallest_chunk, largest_chunk)));
-    chunk_used_ = 0;
-  }
-  return chunks_.back().as<std::byte>() + std::exchange(chunk_used_, chunk_used_ + size);
-}
-
 StateAddress GroupTable::new_group(std::string_view key, bool with_length) {
   size_t size = fresh_states_.size() + (with_length ? sizeof(KeyLength) : 0) + key.size();
-  StateAddress group = allocate(size);
+  StateAddress group = memory_.allocate(size);
   std::byte* end = std::copy(fresh_states_.begin(), fresh_states_.end(), group);
   if (KeyLength length = KeyLength(key.size()); with_length)
     end = static_cast<std::byte*>(std::memcpy(end, &length, sizeof length)) + sizeof length;
@@ -179,26 +187,25 @@ StateAddress GroupTable::keyless_group() {
   return keyless_;
 }
 
-void GroupTable::for_each_run(const std::function<void(std::span<const StateAddress>)>& f) const {
-  std::array<StateAddress, slots_per_page> run;
-  for (size_t page = 0; page < used_pages_.size(); page++) {
-    if (!used_pages_[page]) continue;
-    size_t found = 0;
+void GroupTable::Slots::list_more_groups(std::vector<StateAddress>& groups, size_t count) {
+  const size_t page_slots = std::min(slots_per_page, size() / sizeof(Slot));
+  for (; groups.size() < count && listed_pages < used_pages.size(); listed_pages++) {
+    if (!used_pages[listed_pages]) continue;
+    size_t found = groups.size();
+    groups.resize(found + page_slots);
     // Without a branch, which would be a guess at every slot: an empty one is overwritten by the next.
-    for (Slot slot : std::span(slots_.as<Slot>() + page * slots_per_page, std::min(slots_per_page, mask_ + 1))) {
-      run[found] = group_in(slot);
+    for (StateAddress* list = groups.data();
+         Slot slot : std::span(as<Slot>() + listed_pages * page_slots, page_slots)) {
+      list[found] = group_in(slot);
       found += slot != 0;
     }
-    f({run.data(), found});
+    groups.resize(found);
   }
-  if (keyless_) f({&keyless_, 1});
 }
 
-std::vector<StateAddress> GroupTable::groups() const {
-  std::vector<StateAddress> groups;
-  groups.reserve(used_ + 1);
-  for_each_run([&](auto run) { groups.insert(groups.end(), run.begin(), run.end()); });
-  return groups;
+void GroupTable::list_more_groups(std::vector<StateAddress>& groups, size_t count) {
+  slots_.list_more_groups(groups, count);
+  if (groups.size() < count && keyless_ && !std::exchange(keyless_listed_, true)) groups.push_back(keyless_);
 }
 
 std::vector<StateAddress> GroupTable::groups_like(const GroupTable& other, std::span<const StateAddress> groups) {

@@ -1,5 +1,6 @@
 #include "plan/aggregate/hash_accumulator.hpp"
 
+#include "column/block_text.hpp"
 #include "plan/evaluate.hpp"
 
 namespace engine {
@@ -24,19 +25,11 @@ static std::vector<std::byte> fresh_states(const AggState& aggstate, std::span<c
   return states;
 }
 
-Accumulator::Accumulator(std::shared_ptr<const AggState> aggstate)
+Accumulator::Accumulator(std::shared_ptr<const AggState> aggstate, std::stop_token reader_gone)
     : aggstate_(std::move(aggstate)),
       collations_(aggstate_->collations ? lookup_collations(*aggstate_->collations) : Collations()),
       offsets_(stats_layout(*aggstate_)),
-      table_(fresh_states(*aggstate_, offsets_), aggstate_->numGroups) {}
-
-Accumulator::~Accumulator() {
-  auto aggregates = aggstate_->aggregates();
-  if (std::ranges::none_of(aggregates, &AggregateFunction::need_deinit)) return;
-  table_.for_each_run([this, &aggregates](std::span<const StateAddress> groups) {
-    for (size_t j = 0; j < aggregates.size(); j++) aggregates[j]->deinit_state({groups, offsets_[j]});
-  });
-}
+      table_(fresh_states(*aggstate_, offsets_), aggstate_->numGroups, std::move(reader_gone)) {}
 
 void Accumulator::put(const ScalarExecState& input) {
   StateAddress single;
@@ -49,7 +42,7 @@ void Accumulator::put(const ScalarExecState& input) {
     single = table_.keyless_group();
   }
   for (size_t j = 0; const auto& aggregate : aggstate_->aggregates()) {
-    States states{groups, offsets_[j++]};
+    States states{groups, offsets_[j++], table_.memory()};
     if (aggregate->aggref().distinct) continue;
     if (aggstate_->aggkind == AggSplitKind::Final)
       aggregate->combinefn(input, states);
@@ -58,15 +51,27 @@ void Accumulator::put(const ScalarExecState& input) {
   }
 }
 
-std::vector<StateAddress> Accumulator::groups() {
+std::vector<StateAddress> Accumulator::next_groups() {
   if (!aggstate_->group_columns && aggstate_->aggkind != AggSplitKind::Initial) table_.keyless_group();
-  return table_.groups();
+  table_.list_more_groups(listed_, groups_per_block);
+  size_t count = rows_that_fit(std::min(listed_.size(), groups_per_block),
+                               [&](size_t first) { return text_bytes(std::span(listed_).first(first)); });
+  std::vector<StateAddress> groups(listed_.begin(), listed_.begin() + count);
+  listed_.erase(listed_.begin(), listed_.begin() + count);
+  return groups;
 }
 
-std::vector<Column> Accumulator::get(std::span<const StateAddress> groups) const {
+size_t Accumulator::text_bytes(std::span<const StateAddress> groups) {
+  size_t bytes = 0;
+  for (size_t j = 0; const auto& aggregate : aggstate_->aggregates())
+    bytes += aggregate->text_bytes({groups, offsets_[j++], table_.memory()});
+  return bytes;
+}
+
+std::vector<Column> Accumulator::get(std::span<const StateAddress> groups) {
   std::vector<Column> columns;
   for (size_t j = 0; const auto& aggregate : aggstate_->aggregates()) {
-    States states{groups, offsets_[j++]};
+    States states{groups, offsets_[j++], table_.memory()};
     if (aggregate->aggref().distinct)
       columns.push_back(repeated(aggregate->aggref().typ_, std::nullopt, groups.size()));
     else if (aggstate_->aggkind == AggSplitKind::Initial)
@@ -80,7 +85,8 @@ std::vector<Column> Accumulator::get(std::span<const StateAddress> groups) const
 std::vector<Column> Accumulator::merge_and_get(const AggState& aggstate, Accumulator* first,
                                                std::span<const std::unique_ptr<Accumulator>> others) {
   Accumulator& leader = first ? *first : *others.front();
-  std::vector<StateAddress> groups = leader.groups();
+  std::vector<StateAddress> groups = leader.next_groups();
+  if (groups.empty()) return {};
   std::vector<Column> columns = leader.get(groups);
   auto aggregates = aggstate.aggregates();
   columns.resize(aggregates.size(), Column(ColumnType::BOOL));

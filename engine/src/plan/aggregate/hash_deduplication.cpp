@@ -7,11 +7,11 @@
 namespace engine {
 
 Deduplication::Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct,
-                             size_t group_keys)
+                             std::stop_token reader_gone, size_t group_keys)
     : keys_(std::move(keys)),
       group_keys_(group_keys),
       collations_(lookup_collations(collations)),
-      seen_(GroupTable({}, ndistinct)) {}
+      seen_(GroupTable({}, ndistinct, std::move(reader_gone))) {}
 
 /// Adds the rows that hold a NaN to an ascending list: the table, which compares bytes, takes them for equal.
 static void add_nan_rows(const Column& column, std::vector<uint64_t>& rows) {

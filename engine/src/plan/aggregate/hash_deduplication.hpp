@@ -8,7 +8,7 @@ namespace engine {
 /// Collects the distinct rows that some expressions make of a stream of blocks. Null equals null and texts are equal if
 /// their collation says so; 0.0 and -0.0 differ, and a NaN equals nothing.
 ///
-///   Deduplication distinct(keys, collations, guess);
+///   Deduplication distinct(keys, collations, guess, ctx.output.on_close());
 ///   while (auto block = ...) distinct.put(scalar_state(ctx, SlotColumns{*block}));
 ///   for (DataBlock& rows : std::move(distinct).values()) ...
 class Deduplication {
@@ -16,7 +16,7 @@ class Deduplication {
   /// There is a name of a collation, or none, for each key. `ndistinct` is a guess at the number of distinct rows.
   /// The last `group_keys` keys are those of a GROUP BY, where NaNs with the same bytes are one group.
   Deduplication(ExprList keys, std::span<const std::optional<std::string>> collations, uint64_t ndistinct,
-                size_t group_keys = 0);
+                std::stop_token reader_gone = {}, size_t group_keys = 0);
 
   void put(const ScalarExecState& input);
   /// A column for each key, and each row where it first occurred. No block is empty. The table's memory is given back.

@@ -10,14 +10,12 @@ namespace engine {
 
 namespace {
 
-constexpr size_t groups_per_partial_block = 4096;
-
 /// One run of a worker: takes all of its input, then sends the groups.
 class Aggregation {
  public:
   Aggregation(PlanExecuteContext& ctx, std::shared_ptr<const AggState> state)
-      : ctx_(ctx), state_(std::move(state)), distinct_(*state_) {
-    if (!distinct_.are_all()) groups_.emplace(state_);
+      : ctx_(ctx), state_(std::move(state)), distinct_(*state_, ctx.output.on_close()) {
+    if (!distinct_.are_all()) groups_.emplace(state_, ctx.output.on_close());
   }
 
   Async<void> execute_body(Input& input) {
@@ -39,15 +37,15 @@ class Aggregation {
     if (!final) distinct_.put(rows);
   }
 
-  /// The last block has what is left over, which may be nothing.
+  /// Behind a full block comes one with what is left over, which may be nothing.
   Async<void> send_partial_states() {
     if (!groups_) co_return;
-    std::vector<StateAddress> groups = groups_->groups();
-    if (groups.empty()) co_return;
-    if (!state_->targetlist) fault("a partial aggregation has no target list");
-    for (size_t sent = 0; sent <= groups.size(); sent += groups_per_partial_block) {
-      auto part = std::span(groups).subspan(sent, std::min(groups_per_partial_block, groups.size() - sent));
-      co_await send(ctx_, targets(groups_->get(part)));
+    for (bool after_full_block = false;;) {
+      std::vector<StateAddress> groups = groups_->next_groups();
+      if (groups.empty() && !after_full_block) co_return;
+      if (!state_->targetlist) fault("a partial aggregation has no target list");
+      co_await send(ctx_, targets(groups_->get(groups)));
+      after_full_block = groups.size() == Accumulator::groups_per_block;
     }
   }
 
@@ -58,17 +56,22 @@ class Aggregation {
 
   Async<void> send_results() {
     std::vector<std::unique_ptr<Accumulator>> others = co_await distinct_.aggregate(ctx_);
-    std::vector<Column> results = Accumulator::merge_and_get(*state_, groups_ ? &*groups_ : nullptr, others);
     if (!state_->targetlist)
       throw Error::internal("The targetlist of aggregation node is missing, node: " +
                             wire::debug(HashAggWorker(state_)));
-    if (results.empty() || results[0].len() == 0) co_return;
-    if (state_->having) {
-      Column passes = evaluate_quals(*state_->having, over(results));
-      for (Column& column : results) column.shrink(passes);
+    for (;;) {
+      std::vector<Column> results = Accumulator::merge_and_get(*state_, groups_ ? &*groups_ : nullptr, others);
+      if (results.empty()) co_return;
+      if (state_->having) {
+        Column passes = evaluate_quals(*state_->having, over(results));
+        for (Column& column : results) column.shrink(passes);
+      }
+      DataBlock block = targets(results);
+      if (block.num_rows() > 0)
+        co_await send(ctx_, std::move(block));
+      else
+        co_await give_way(ctx_);
     }
-    DataBlock block = targets(results);
-    if (block.num_rows() > 0) co_await send(ctx_, std::move(block));
   }
 
   DataBlock targets(AggrefColumns aggregates) const {

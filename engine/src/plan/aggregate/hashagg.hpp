@@ -1,5 +1,5 @@
 #pragma once
-// GROUP BY and plain aggregates. All groups stay in memory until the input ends.
+// GROUP BY and plain aggregates. All groups stay in memory until the input ends, and then leave block by block.
 //
 //   auto node = std::make_unique<SimpleHashAggregation>(AggState{.group_columns = ..., .aggs = ..., ...});
 
