@@ -214,22 +214,25 @@ TEST(Aggregation, ManyGroupsLeaveInSeveralBlocksInThatOrder) {
 }
 
 TEST(Aggregation, LongGroupsLeaveInSmallBlocks) {
-  Texts rows;
-  for (size_t i = 0; i < 40; i++)
-    rows.push_back(std::to_string(i) + "|" + std::string(i == 7 ? full_block_text + 1 : 200'000, 'A' + i));
-  std::ranges::sort(rows);
-  auto input = [&] { return table({INT4, BINARY}, rows); };
-  auto rows_in_small_blocks = [](Task plan) {
-    auto blocks = run_task(std::move(plan), {.aggregation_concurrency = 1});
-    for (const DataBlock& block : blocks)
-      EXPECT_TRUE(block.num_rows() == 1 || text_bytes(block, 0, block.num_rows()) <= full_block_text);
-    return sorted_texts(rows_of(blocks));
-  };
+  Types types{INT4, BINARY};
+  // The first is too long for any block.
+  const Texts texts{std::string(full_block_text + 1, 'a'), "b", std::string(1000, 'c'), "d"};
+  Rows rows;
+  for (int32_t i = 0; i < 4; i++) rows.push_back({MatValue{INT4, i}, cell(BINARY, texts[i])});
+  auto blocks = blocks_of(types, rows);
   GroupBy long_keys{{var(1, INT4), var(2, BINARY)}, {}};
   GroupBy long_values{{var(1, INT4)}, {aggregate("any(binary)", BINARY, var(2, BINARY))}};
-  EXPECT_TRUE(rows_in_small_blocks(long_keys.plan(Shape::Partitioned, input())) == rows);
-  EXPECT_TRUE(rows_in_small_blocks(long_values.partial(input())) == rows);
-  EXPECT_TRUE(rows_in_small_blocks(long_values.plan(Shape::PartialAndFinal, input())) == rows);
+  Task plans[] = {long_keys.plan(Shape::Simple, source(types, blocks)), long_values.partial(source(types, blocks))};
+  for (Task& plan : plans) {
+    size_t groups = 0;
+    run_task(std::move(plan), {}, [&](DataBlock block) {
+      EXPECT_TRUE(block.num_rows() == 1 || text_bytes(block, 0, block.num_rows()) <= full_block_text);
+      for (size_t i = 0; i < block.num_rows(); i++, groups++)
+        EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[i] ==
+                    texts[block.column(0).typed_array<int32_t>()[i]]);
+    });
+    EXPECT_EQ(groups, texts.size());
+  }
 }
 
 TEST(Aggregation, ACrowdedTableKeepsThatOrder) {

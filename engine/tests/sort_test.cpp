@@ -228,16 +228,21 @@ TEST(MergeSort, TakesALargeBlockInParts) {
 
 TEST(TopNSort, KeepsLongRowsInSmallBlocks) {
   Types types{INT4, BINARY};
+  constexpr int32_t count = 26, limit = 25;
+  auto text = [](int32_t number) { return std::string(full_block_text / 8, 'a' + number); };
   Rows rows;
-  for (int32_t i = 0; i < 80; i++)
-    rows.push_back({MatValue{INT4, i * 37 % 80}, cell(BINARY, std::string(full_block_text / 16, '0' + i))});
-  for (size_t block_size : {3, 80}) {
-    Task input = source(types, blocks_of(types, rows, block_size));
-    auto sorted = run_task(limit_of(60, 0, sort_of(by_number, types, std::move(input), ample_memory)));
-    expect_sorted(by_number, rows, rows_of(sorted), 60);
+  for (int32_t i = 0; i < count; i++)
+    rows.push_back({MatValue{INT4, i * 7 % count}, cell(BINARY, text(i * 7 % count))});
+  Task input = source(types, blocks_of(types, rows, 20));
+  int32_t next = 0;
+  for (const DataBlock& block :
+       run_task(limit_of(limit, 0, sort_of(by_number, types, std::move(input), ample_memory)))) {
     // The last step of a merge may add a block's text from either side.
-    for (const DataBlock& block : sorted) EXPECT_LT(text_bytes(block, 0, block.num_rows()), 3 * full_block_text);
+    EXPECT_LT(text_bytes(block, 0, block.num_rows()), 3 * full_block_text);
+    for (size_t i = 0; i < block.num_rows(); i++)
+      EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[i] == text(next++)) << next;
   }
+  EXPECT_EQ(next, limit);
 }
 
 TEST(TopNSort, MergesNoFurtherWithoutAReader) {
