@@ -107,19 +107,17 @@ class RangeWalk {
                             wire::debug(keys_.scankeys));
     std::span<Value> values = scope_.list<Value>(key.arguments.size());
     size_t count = 0;
-    bool only_nulls = true;
     for (const Expr& argument : key.arguments) {
       std::optional<Value> value = evaluate(argument);
       if (!value) continue;
-      only_nulls = false;
       Fit fit = try_convert_value(*value, key.typs.at(0));
       if (fit == Fit::Foreign) return true;
       if (fit == Fit::AboveRange || fit == Fit::BelowRange || std::isnan(as_float(*value).value_or(0))) continue;
       if (!found.values || contains(*found.values, *value)) std::construct_at(&values[count++], *value);
     }
     found.values = values.first(count);
-    // A join would otherwise read the whole index for each outer row whose key is null.
-    return !only_nulls;
+    // A join would otherwise read the whole index for each outer row whose key is null or outside the column's type.
+    return count > 0;
   }
 
   bool contains(std::span<const Value> values, const Value& wanted) const {
