@@ -203,6 +203,35 @@ TEST(PlanText, EveryTypeThatPeersSendIsRegistered) {
   EXPECT_EQ(registered<PartitionKeyHasher>(), 1);
 }
 
+TEST(PlanText, ANodeWithoutItsChildrenIsAFault) {
+  const std::string grouping = R"("state":[[],[],null,null,null,"Simple",0])",
+                    join =
+                        R"("HashJoin", "state":[0,[],[],[],null,null,null,[],[],[]], "num_buckets":1, "num_batches":1)",
+                    loop = R"("Nestloop", "jointype":0, "batch_mode":true, "semianti_batch_size":1, "parallelism":1)";
+  const std::pair<std::string, size_t> nodes[] = {
+      {R"("Projection")", 0},
+      {R"("Limit")", 0},
+      {R"("Unique", "unique_clauses":[], "collations":[], "ndistinct":0)", 0},
+      {R"("MergeSort", "sort":[null,[],[],0,0], "work_mem_bytes":0)", 0},
+      {R"("SimpleHashAggregation",)" + grouping, 0},
+      {R"("PartialHashAggregation",)" + grouping, 0},
+      {R"("FinalHashAggregation",)" + grouping, 0},
+      {R"("PartitionedHashAggregation",)" + grouping, 0},
+      {R"("HashAggWorker",)" + grouping, 0},
+      {join, 0},
+      {join, 1},
+      {loop, 0},
+      {loop, 1},
+  };
+  for (const auto& [node, children] : nodes) {
+    Texts below(children, task_text(R"({"type":"Append"})", ""));
+    uint64_t id = spawn_task(wire::read<Task>(task_text(R"({"type":)" + node + "}", "", below)));
+    std::optional<TaskOutput> output = EngineRT::get_instance().task_next(id, 0);
+    EXPECT_TRUE(output && std::holds_alternative<PANIC>(*output)) << node;
+    EngineRT::get_instance().task_end(id);
+  }
+}
+
 TEST(PlanText, GivesTheSameRowsInEachOfItsForms) {
   StorageNode node;
   node.run(R"(

@@ -5,6 +5,7 @@
 namespace engine {
 
 Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run) {
+  if (run.child >= ctx.children.size()) fault("the task " + ctx.task.text() + " lacks a child");
   Channel<TaskOutput> output(run.readers * ctx.config->channel_size);
   co_await Task::exec(ctx.children[run.child], TaskArg(std::move(output.sender), ctx.params, run.row_limit));
   co_return std::move(output.receiver);

@@ -26,7 +26,7 @@ struct ChildRun {
   size_t readers = 1;  // the child may run ahead by a channel's size for each
 };
 
-/// Runs a child task with the parameters of this run.
+/// Runs a child task with the parameters of this run. A plan that was read from text may lack it: that is a fault.
 Async<Input> start_child(PlanExecuteContext& ctx, ChildRun run = {});
 
 /// The next block of the input, or none at its end and once the session is canceled. What failed below is thrown.
