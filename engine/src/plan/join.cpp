@@ -36,7 +36,9 @@ static DataBlock whole(SparseDataBlock block) {
 
 DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
                       const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
-  ScalarExecState state = scalar_state(ctx, SlotJoinSparseColumns{outer, inner});
+  // The rows of a semi or anti join are outer rows, so a variable needn't name its side.
+  ScalarExecState state = has_inner_columns(type) ? scalar_state(ctx, SlotJoinSparseColumns{outer, inner})
+                                                  : scalar_state(ctx, SlotSparseColumns{outer, &inner});
   if (other_clauses) {
     Column passed = evaluate_quals(*other_clauses, state);
     outer.shrink(passed);

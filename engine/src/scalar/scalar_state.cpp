@@ -46,6 +46,7 @@ const Column& ScalarExecState::inner_column(size_t i) const {
   if (auto* slot = std::get_if<SlotJoinColumns>(&input_slot)) return column_of(slot->inner, i);
   if (auto* slot = std::get_if<SlotSemiAntiColumns>(&input_slot)) return column_of(slot->inner, i);
   if (auto* slot = std::get_if<SlotJoinSparseColumns>(&input_slot)) return column_of(slot->inner, i);
+  if (auto* slot = std::get_if<SlotSparseColumns>(&input_slot); slot && slot->inner) return column_of(*slot->inner, i);
   return column(i);
 }
 

@@ -33,6 +33,7 @@ struct SlotSemiAntiColumns {
 };
 struct SlotSparseColumns {
   const SparseDataBlock& block;
+  const SparseDataBlock* inner = nullptr;  // what inner variables read in its place, like the nulls of an anti join
 };
 struct SlotJoinSparseColumns {
   const SparseDataBlock &outer, &inner;
