@@ -1,6 +1,7 @@
 // Scans and nested loops over tables in memory, beside bare loops that do the same over plain arrays.
 
 #include <numeric>
+#include <thread>
 
 #include "bench.hpp"
 #include "plan/indexscan/indexscan.hpp"
@@ -95,7 +96,7 @@ double bare_scan(const Table& table) {
 // SELECT outer.v, inner.v FROM outer JOIN inner USING (k)
 
 /// Without inner tasks, in normal mode.
-Task lookup_join(const std::vector<DataBlock>& outer, uint64_t inner_tasks) {
+Task lookup_join(const std::vector<DataBlock>& outer, uint64_t inner_tasks, JoinType type = JoinType::Inner) {
   Expr key = std::make_shared<Parameter>(false, 0, INT8);
   IndexScan scan;
   scan.index = {"", "", "PRIMARY", {"k"}};
@@ -106,6 +107,7 @@ Task lookup_join(const std::vector<DataBlock>& outer, uint64_t inner_tasks) {
   scan.targetlist = {var(2, INT8)};
 
   Nestloop loop;
+  loop.jointype = type;
   loop.nest_params = {{0, var(1, INT8, VarKind::OuterVar)}};
   loop.target_list = {var(2, INT8, VarKind::OuterVar), var(1, INT8, VarKind::InnerVar)};
   loop.batch_mode = inner_tasks > 0;
@@ -159,10 +161,52 @@ double cursor_join(const Table& outer) {
   return total;
 }
 
+// A reader leaves while lookups go through a cursor that isn't in memory.
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::microseconds seek_time(200);
+/// What a cancel may take, in place of a rival.
+constexpr double cancel_aim_ms = 100;
+std::atomic<size_t> slow_seeks;
+
+/// Takes its time over each seek, and finds nothing: no rows pile up that the node would have to send.
+struct SlowCursor final : IndexCursor {
+  size_t key_count() const override { return 1; }
+  std::vector<std::string> key_columns() const override { return {"k"}; }
+  void set_read_fields(const ReadFields&) override {}
+  void set_lower_bound(Key, bool) override {}
+  void set_upper_bound(Key, bool) override {}
+  size_t fetch(std::span<MutableColumn>, size_t) override { return 0; }
+  Async<void> scan(uint64_t, Sender<TaskOutput>) override { co_return; }
+  void reset_range() override {
+    slow_seeks++;
+    for (auto end = Clock::now() + seek_time; Clock::now() < end;) continue;
+  }
+};
+
+/// From the reader's leaving to the end of all the loop's tasks. The session isn't canceled, as after a LIMIT.
+double milliseconds_to_end(JoinType type) {
+  INDEX_CURSOR_OPEN = [](auto...) -> Async<std::unique_ptr<IndexCursor>> { co_return std::make_unique<SlowCursor>(); };
+  TaskCommands loop = Task::launch(std::make_shared<Task>(lookup_join(Table(block_rows, 1).blocks(), 1, type)),
+                                   std::make_shared<PlanConfig>(), SessionManger::get_instance().create_session());
+  Channel<TaskOutput> output(1);
+  slow_seeks = 0;
+  block_on(Task::exec(loop, TaskArg(std::move(output.sender), {})));
+  while (slow_seeks == 0) std::this_thread::yield();
+  auto left = Clock::now();
+  output.receiver = {};
+  block_on(Task::async_stop(loop));
+  return std::chrono::duration<double, std::milli>(Clock::now() - left).count();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   Bench bench(argc, argv);
+  for (auto [name, type] : {std::pair("cancel/inner lookups, 0.2 ms a seek / the aim", JoinType::Inner),
+                            {"cancel/semi lookups, 0.2 ms a seek / the aim", JoinType::Semi}})
+    if (bench.wants(name)) Bench::print(name, milliseconds_to_end(type), cancel_aim_ms, "ms");
+
   if (const char* name = "lookup/scan 10 M rows, half of them pass"; bench.wants(name)) {
     Table table(10'000'000, 1);
     table.serve();

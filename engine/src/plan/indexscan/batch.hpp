@@ -7,6 +7,9 @@
 
 namespace engine {
 
+/// A seek may be slow and find nothing. After so many outer rows the lookups give way, and see a reader who has gone.
+constexpr size_t lookups_per_turn = 32;
+
 /// What the lookups of one batch work with.
 struct Lookups {
   PlanExecuteContext& ctx;

@@ -49,6 +49,7 @@ Async<void> execute_batch_normal_join(const Lookups& batch) {
   size_t rows = batch.outer.num_rows();
   MatchedRows matched(rows);
   for (size_t row = 0; row < rows; row++) {
+    if ((row + 1) % lookups_per_turn == 0) co_await give_way(batch.ctx);
     batch.reader.seek_ranges(ranges.of_row(row));
     while (size_t found = batch.reader.fetch()) {
       while (found-- > 0) outer_index.push_back(row);

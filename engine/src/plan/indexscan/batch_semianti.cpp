@@ -10,6 +10,7 @@ Async<void> execute_batch_anti_semi(const Lookups& batch) {
   size_t rows_per_fetch = std::max<size_t>(batch.join.semianti_batch_size, 1);
   for (size_t row = 0; row < batch.outer.num_rows(); row++) {
     fail_if_canceled(batch.ctx, scan_canceled);
+    if ((row + 1) % lookups_per_turn == 0) co_await give_way(batch.ctx);
     batch.reader.seek(batch.nest_values.state_of_row(row));
     bool matched = false;
     while (!matched && batch.reader.fetch(rows_per_fetch) > 0) {
