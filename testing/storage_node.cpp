@@ -22,7 +22,7 @@ constexpr char keeper_script[] = R"sh(
   [ -d "$folder/data" ] || cp -r "$2" "$folder/data"
   sh -c 'LISTEN_PID=$$ LISTEN_FDS=1 exec setpriv --pdeathsig KILL mariadbd "$@"' server --no-defaults \
     --user="$(id -un)" --datadir="$folder/data" --socket="$folder/socket" --init-file="$folder/init.sql" \
-    --skip-name-resolve --max-connections=1000 --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
+    --skip-name-resolve --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
     --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=2 --innodb-doublewrite=0 --tmpdir="$folder" >&2 &
   server=$!
   exec 3>&-

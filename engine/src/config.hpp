@@ -1,10 +1,15 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "wire/record.hpp"
 
 namespace engine {
+
+/// How many scans an append runs at a time, and how many connections to a storage node are kept for the next ones. A
+/// table may have more partitions than its node takes connections: 151, unless it is told otherwise.
+constexpr size_t most_scans_at_once = 16;
 
 /// The settings that one tree of tasks runs with, here and on remote executors.
 struct PlanConfig {

@@ -53,7 +53,10 @@ class TaskLoop {
         log_line({Level::Debug, STOP_RECEIVED}, "task ", name_, ", recv command 'STOP'");
         co_return co_await stop(std::move(stopped->reply));
       }
-      co_await start(std::move(std::get<START>(*command).arg));
+      TaskArg& arg = std::get<START>(*command).arg;
+      std::function<void()> on_end = std::move(arg.on_end);
+      co_await start(std::move(arg));
+      if (on_end) on_end();
     }
   }
 

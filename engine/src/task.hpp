@@ -3,6 +3,8 @@
 // START runs the root node once; its output ends when the last sender of the output channel is gone. STOP ends the
 // task and the tasks below it.
 
+#include <functional>
+
 #include "async/channel.hpp"
 #include "config.hpp"
 #include "instrument.hpp"
@@ -115,6 +117,7 @@ struct TaskArg {
   std::optional<uint64_t> row_limit;            // nobody reads more rows than this
   std::optional<Receiver<TaskOutput>> input;    // what a worker works on
   std::shared_ptr<const NLJoinBatch> nl_batch;  // asks for execute_batch
+  std::function<void()> on_end;                 // for a starter who can't tell, because others send on the output too
 
   TaskArg(Sender<TaskOutput> output, TaskParams params, std::optional<uint64_t> row_limit = {})
       : output(std::move(output)), params(std::move(params)), row_limit(row_limit) {}

@@ -8,7 +8,8 @@
 #include "joins.hpp"
 #include "plan/append.hpp"
 #include "plan/indexscan/indexscan.hpp"
-#include "plan/nestloop/nestloop.hpp"
+#include "plan/nestloop/nl_batch.hpp"
+#include "plan/project.hpp"
 #include "plan/seqscan.hpp"
 #include "plan/series.hpp"
 #include "pruning.hpp"
@@ -30,14 +31,15 @@ const Types types = {INT4, INT4, BINARY};
 const ReadFields fields = {{"k", INT4}, {"v", INT4}, {"t", BINARY}};
 
 /// What happens to a cursor behind its first rows.
-enum class Mishap { None, Fails, ReportsFault, BreaksDown, Canceled };
+enum class Mishap { None, Fails, ReportsFault, BreaksDown, Canceled, ReaderLeaves };
 
 std::map<std::string, SharedTable> tables;
 
 // Of the query that a test watches. The detached tasks of an earlier one may still be at work, and don't count.
 std::atomic<Session*> watched;
-std::atomic<int> opened;
+std::atomic<int> opened, seeks;
 std::atomic<Mishap> mishap;
+Input leaving_reader;
 
 /// Both kinds of cursors, with the mishap that is due. A mishap happens once.
 class UnluckyCursor : public SeqScanCursor, public IndexCursor {
@@ -49,7 +51,10 @@ class UnluckyCursor : public SeqScanCursor, public IndexCursor {
   size_t key_count() const override { return cursor_->key_count(); }
   std::vector<std::string> key_columns() const override { return cursor_->key_columns(); }
   void set_read_fields(const ReadFields& fields) override { cursor_->set_read_fields(fields); }
-  void reset_range() override { cursor_->reset_range(); }
+  void reset_range() override {
+    seeks += session_.get() == watched;
+    cursor_->reset_range();
+  }
   void set_lower_bound(Key key, bool inclusive) override { cursor_->set_lower_bound(key, inclusive); }
   void set_upper_bound(Key key, bool inclusive) override { cursor_->set_upper_bound(key, inclusive); }
 
@@ -57,6 +62,7 @@ class UnluckyCursor : public SeqScanCursor, public IndexCursor {
     Mishap now = std::exchange(has_read_, true) ? take_mishap() : Mishap::None;
     if (now == Mishap::Fails) throw Error::internal("disk gone");
     if (now == Mishap::Canceled) session_->cancel();
+    if (now == Mishap::ReaderLeaves) leaving_reader = {};
     return cursor_->fetch(builders, max_rows);
   }
 
@@ -131,14 +137,19 @@ ScanKeys k_in(ExprList values) {
   return keys;
 }
 
+/// The session whose cursors are counted from now on.
+std::shared_ptr<Session> watch() {
+  auto session = SessionManger::get_instance().create_session();
+  watched = session.get();
+  opened = seeks = 0;
+  return session;
+}
+
 /// A query that may be run again and again.
 class Watched {
  public:
-  explicit Watched(Task task) {
-    auto session = SessionManger::get_instance().create_session();
-    watched = session.get();
-    opened = 0;
-    id_ = runtime.spawn_task(std::move(task), std::make_shared<PlanConfig>(PlanConfig{.channel_size = 1}), session);
+  explicit Watched(Task task)
+      : id_(runtime.spawn_task(std::move(task), std::make_shared<PlanConfig>(PlanConfig{.channel_size = 1}), watch())) {
   }
   ~Watched() { runtime.task_end(id_); }
 
@@ -328,6 +339,68 @@ TEST_F(Joins, WithoutNestParametersOrInnerColumns) {
   EXPECT_EQ(row_texts(rows_of(run_task(std::move(join)))), (std::vector<std::string>{"9", "0", "0"}));
 }
 
+TEST_F(Joins, SemiAndAntiResultsAreTheOuterRowsToADirectVariable) {
+  Rows outer = rows_from({INT4}, {"9", "0", "7"});
+  for (uint64_t inner_tasks : {0, 1})
+    for (auto [type, expected] : {std::pair(Semi, 0), {Anti, 7}}) {
+      Nestloop loop = nestloop({type, {}, inner_tasks});
+      loop.join_clauses = less_than(outer_var(1, INT4), literal(INT4, "5"));
+      loop.other_clauses = less_than(var(1, INT4), literal(INT4, "8"));
+      loop.target_list = {var(1, INT4)};
+      Task join = task_of(loop, {INT4}, source({INT4}, blocks_of({INT4}, outer)), task_of(index_scan("all"), types));
+      EXPECT_EQ(numbers(run_task(std::move(join))), std::vector{expected});
+    }
+}
+
+/// An inner side with one batch to join, and the test in the place of the loop.
+class Batch {
+ public:
+  Channel<TaskOutput> output{1};
+
+  Batch(JoinType type, Task inner, const Rows& keys)
+      : inner_(Task::launch(std::make_shared<Task>(std::move(inner)), std::make_shared<PlanConfig>(), watch())) {
+    auto loop = std::make_shared<Nestloop>(nestloop({type}));
+    loop->nest_params = {{0, outer_var(1, INT4)}, {3, outer_var(1, INT4)}};
+    batch_ = std::make_shared<NLJoinBatch>(loop, blocks_of({INT4}, keys)[0]);
+  }
+
+  void start() { block_on(Task::exec(inner_, TaskArg(output.sender, {ParamList(4), nullptr}).with_nl_batch(batch_))); }
+  /// Waits for the end of the run.
+  void stop() { block_on(Task::async_stop(inner_)); }
+
+ private:
+  TaskCommands inner_;
+  std::shared_ptr<NLJoinBatch> batch_;
+};
+
+TEST_F(Joins, LookupsThatFindNothingEndWithTheirReader) {
+  constexpr int outer_count = 1000;
+  for (JoinType type : {Inner, Left, Semi, Anti}) {
+    Batch batch(type, lookup_in("all"), Rows(outer_count, {cell(INT4, "1000")}));
+    leaving_reader = std::move(batch.output.receiver);
+    mishap = Mishap::ReaderLeaves;
+    batch.start();
+    batch.stop();
+    EXPECT_GT(seeks, 0);
+    EXPECT_LT(seeks, outer_count / 10) << "type " << int(type);
+  }
+}
+
+TEST_F(Joins, AnAppendHandsABatchToOnlySomeChildrenAtOnce) {
+  constexpr int children = 3 * most_scans_at_once;
+  for (int wanted : {children, 1}) {
+    Task append = task_of(Append(), inner_types);
+    for (int i = 0; i < children; i++) append.add(lookup_in("all"));
+    Batch batch(Inner, std::move(append), rows_from({INT4}, {"3"}));
+    batch.start();
+    for (int i = 0; i < wanted; i++) block_of(block_on(batch.output.receiver.next()).value());
+    batch.output.receiver = {};
+    batch.stop();
+    // A child ends when its one block is read or lies in the channel.
+    EXPECT_LE(opened, wanted + 1 + most_scans_at_once);
+  }
+}
+
 TEST_F(Joins, ARowLimitAsksForOneInnerTask) {
   Task limit = task([](PlanExecuteContext& ctx) -> Async<void> {
     Input input = co_await start_child(ctx, {.row_limit = 1});
@@ -421,6 +494,38 @@ TEST(Append, PassesOnNumberedBlocksAndFailuresAsTheyAre) {
   runtime.task_end(id);
   EXPECT_EQ(outputs, (std::multiset<std::string>{"0: 0", "7: 1", "source failed"}));
   EXPECT_TRUE(run_task(task_of(Append(), {})).empty());
+}
+
+TEST(Append, StartsAScanWheneverThereIsRoomForIt) {
+  constexpr uint64_t scan_id = 99;
+  /// The first scans never end. Each sends one block.
+  auto scans = [&](size_t count, size_t endless) {
+    Task append = task_of(Append(), {INT4});
+    for (size_t i = 0; i < count; i++) {
+      Task scan = source({INT4}, {int4_block({1})}, i < endless ? Then::Waits : Then::Ends);
+      scan.task_id = scan_id;
+      append.add(std::move(scan));
+    }
+    return append;
+  };
+  auto append = [](auto... children) { return task_of(Append(), {INT4}, std::move(children)...); };
+  struct {
+    Task task;
+    uint64_t started;
+  } cases[] = {
+      {scans(100, 100), 16},
+      {scans(100, 15), 100},
+      {append(scans(31, 31), scans(31, 31)), 16},
+      {append(scans(31, 0), scans(31, 31), scans(31, 31)), 31 + 16},
+      {append(scans(7, 7), task_of(Projection(), {INT4}, scans(7, 7)), scans(7, 7)), 14},
+  };
+  for (auto& test : cases) {
+    uint64_t id = spawn_task(std::move(test.task), {.instrument = true});
+    for (uint64_t i = 0; i < test.started; i++) block_of(runtime.task_next(id, 0).value());
+    runtime.task_end(id, [&](Session& session) {
+      EXPECT_EQ(session.get_instrument(scan_id).value().nloops, test.started) << "case " << &test - cases;
+    });
+  }
 }
 
 TEST(Series, CountsUpToTheLargestNumber) {

@@ -343,7 +343,8 @@ TEST(RemoteScan, StopsSoonWhenNobodyWantsItsRows) {
 
 TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
   Task root = task(pass_on);
-  for (int i = 0; i < 200; i++) root.add(Scan{"SELECT SLEEP(3)", {INT4}}.task());
+  constexpr int scans = 100;  // more than there are threads, fewer than a node takes connections
+  for (int i = 0; i < scans; i++) root.add(Scan{"SELECT SLEEP(3)", {INT4}}.task());
   auto begin = Clock::now();
   uint64_t id = spawn_task(std::move(root));
   EXPECT_THROW(runtime.task_next(id, 1), Error);
@@ -351,7 +352,7 @@ TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
   EXPECT_LT(Clock::now() - begin, 3s);
   int blocks = 0;
   while (runtime.task_next(id, 0)) blocks++;
-  EXPECT_EQ(blocks, 200);
+  EXPECT_EQ(blocks, scans);
   EXPECT_LT(Clock::now() - begin, 8s);
   runtime.task_end(id);
 }

@@ -198,6 +198,30 @@ TEST(Plans, AppendsAndPruning) {
   });
 }
 
+/// Below a motion it is the executor that connects: it reads each table at its first use.
+TEST(Plans, MorePartitionsThanANodeTakesConnections) {
+  host::TableDefinition daily{.name = "test.daily",
+                              .columns = {{"day", "int4"}, {"v", "int4"}},
+                              .partitioning = {host::Partitioning::List, "day", {}}};
+  for (int number = 0; number < 365; number++) {
+    std::string day = std::to_string(number);
+    daily.partitioning.partitions.push_back({.name = "test.daily_" + day, .shard = 1, .values = {day}});
+    daily.contents.push_back({day, day});
+  }
+  judge().cluster.create_table(daily);
+
+  const std::string with_itself = "SELECT x.day, y.day FROM daily x JOIN daily y ON ";
+  for (auto [scans, shape] : {std::pair(sql_only, "append(sql,"), {no_sql, "append(seq,"}})
+    check({
+        {"SELECT day, v FROM daily", scans, shape},
+        {with_itself + "x.v = y.v", scans + "enable_custom_nestloop=off", "hash("},
+        {with_itself + "x.v > y.v WHERE x.v < 2 AND y.v < 2", scans, shape},
+        {"SELECT count(*) FROM (SELECT v FROM daily LIMIT 5) x", scans, "limit("},
+        {"SELECT o.id, x.v FROM own o, LATERAL (SELECT v FROM daily WHERE v = o.id LIMIT 1) x WHERE o.id < 2", scans,
+         shape},
+    });
+}
+
 TEST(Plans, Aggregates) {
   const std::string large = no_sql + "heap1=1000000 ranged=1000000 listed=1000000 ";
   check({

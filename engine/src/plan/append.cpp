@@ -1,5 +1,6 @@
 #include "plan/append.hpp"
 
+#include "async/job.hpp"
 #include "plan/evaluate.hpp"
 #include "plan/nestloop/nl_batch.hpp"
 
@@ -14,19 +15,84 @@ static std::vector<bool> chosen_children(const Append& append, size_t children, 
   return chosen;
 }
 
-static Async<Input> start_children(const Append& append, PlanExecuteContext& ctx) {
-  constexpr size_t blocks_per_child = 2;
-  Channel<TaskOutput> all(blocks_per_child * ctx.children.size());
+/// The leaves of a task, up to the most that may run at once. A motion is one: its scans are its executor's business.
+static size_t count_scans(const Task& task) {
+  size_t scans = 0;
+  for (const auto& child : task.children) {
+    scans += count_scans(*child);
+    if (scans >= most_scans_at_once) return most_scans_at_once;
+  }
+  return std::max<size_t>(scans, 1);
+}
+
+namespace {
+
+/// A run of a child that waits for its turn.
+struct PendingRun {
+  TaskCommands child;
+  size_t scans;
+  TaskArg arg;
+
+  PendingRun(const PlanExecuteContext& ctx, size_t child, TaskArg arg)
+      : child(ctx.children[child]), scans(count_scans(*ctx.task.children[child])), arg(std::move(arg)) {}
+};
+
+/// Room for the scans that run at once.
+class ScanRoom {
+ public:
+  explicit ScanRoom(std::stop_token reader_gone) : reader_gone_(std::move(reader_gone)) {}
+
+  /// Waits until there is room for so many scans. False once the reader has gone.
+  Async<bool> wait_for(size_t scans) {
+    while (free_ < scans && !reader_gone_.stop_requested()) {
+      std::optional<size_t> ended = co_await ended_.receiver.next(reader_gone_);
+      free_ += ended.value_or(0);
+    }
+    co_return !reader_gone_.stop_requested();
+  }
+
+  /// Takes room that is there. The function gives it back, from any thread.
+  std::function<void()> take(size_t scans) {
+    free_ -= scans;
+    return [ended = ended_.sender, scans]() mutable { ended.try_send(scans); };
+  }
+
+ private:
+  std::stop_token reader_gone_;
+  Channel<size_t> ended_{most_scans_at_once};
+  size_t free_ = most_scans_at_once;
+};
+
+}  // namespace
+
+/// Starts each run as soon as there is room for its scans, and waits for the end of all: an append above counts on
+/// that. Once the reader has gone, no more are started.
+static Async<void> run_in_turn(std::vector<PendingRun> runs, std::stop_token reader_gone) {
+  ScanRoom room(std::move(reader_gone));
+  for (PendingRun& run : runs) {
+    bool wanted = co_await room.wait_for(run.scans);
+    if (!wanted) co_return;
+    run.arg.on_end = room.take(run.scans);
+    co_await Task::exec(run.child, std::move(run.arg));
+  }
+  co_await room.wait_for(most_scans_at_once);
+}
+
+/// Runs the chosen children. It needs nothing of the append's run any more, and so may outlast one that fails.
+static Async<void> run_children(const Append& append, const PlanExecuteContext& ctx, Sender<TaskOutput> output) {
   std::vector<bool> chosen = chosen_children(append, ctx.children.size(), scalar_state(ctx));
+  std::vector<PendingRun> runs;
   for (size_t child = 0; child < chosen.size(); child++)
-    if (chosen[child]) co_await Task::exec(ctx.children[child], TaskArg(all.sender, ctx.params));
-  co_return std::move(all.receiver);
+    if (chosen[child]) runs.emplace_back(ctx, child, TaskArg(output, ctx.params));
+  return run_in_turn(std::move(runs), output.on_close());
 }
 
 Async<void> Append::execute(PlanExecuteContext& ctx) const {
   if (ctx.children.empty()) co_return;
-  Input input = co_await start_children(*this, ctx);
-  while (auto item = co_await next_output(ctx, input)) {
+  constexpr size_t blocks_per_child = 2;
+  Channel<TaskOutput> all(blocks_per_child * std::min(ctx.children.size(), most_scans_at_once));
+  Job children(run_children(*this, ctx, std::move(all.sender)));
+  while (auto item = co_await next_output(ctx, all.receiver)) {
     auto* data = std::get_if<DATABLOCK>(&*item);
     if (!data) {
       // A child has failed. Whether that ends the query is up to the reader.
@@ -37,6 +103,7 @@ Async<void> Append::execute(PlanExecuteContext& ctx) const {
       co_await send(ctx, project(ctx, tlist, std::move(data->block)));
     }
   }
+  co_await children.result();
 }
 
 bool Append::can_execute_batch(const Task& task) const {
@@ -68,11 +135,13 @@ static std::vector<std::optional<DataBlock>> outer_rows_per_child(const Append& 
 /// The children send their finished rows straight to the nested loop.
 Async<void> Append::execute_batch(const NLJoinBatch& batch, PlanExecuteContext& ctx) const {
   std::vector<std::optional<DataBlock>> outer = outer_rows_per_child(*this, batch, ctx);
+  std::vector<PendingRun> runs;
   for (size_t child = 0; child < outer.size(); child++) {
     if (!outer[child]) continue;
     auto part = std::make_shared<NLJoinBatch>(batch.join, std::move(*outer[child]));
-    co_await Task::exec(ctx.children[child], TaskArg(ctx.output, ctx.params).with_nl_batch(std::move(part)));
+    runs.emplace_back(ctx, child, TaskArg(ctx.output, ctx.params).with_nl_batch(std::move(part)));
   }
+  co_await run_in_turn(std::move(runs), ctx.output.on_close());
 }
 
 }  // namespace engine

@@ -5,7 +5,8 @@
 
 namespace engine {
 
-/// Passes on the rows of all its children, which run at the same time.
+/// Passes on the rows of all its children, in no order. As many run at the same time as have `most_scans_at_once` scans
+/// among them, those of appends further down included; the next one starts when one ends.
 struct Append final : Node<Append> {
   std::optional<ExprList> tlist;
   std::optional<GlobalPartitionPruneState> prune_state;  // without it, every child runs

@@ -11,6 +11,7 @@
 #include <unordered_map>
 
 #include "async/socket.hpp"
+#include "config.hpp"
 #include "error.hpp"
 #include "storage/url.hpp"
 
@@ -20,7 +21,9 @@ using namespace std::chrono_literals;
 
 /// Connections that nobody uses at the moment, by URL.
 struct StorageConnection::Pool {
-  static constexpr size_t most_idle = 64;  // per URL; surplus ones are closed
+  /// Per URL; surplus ones are closed. Those in use have no limit: scans that waited for each other's connections would
+  /// deadlock.
+  static constexpr size_t most_idle = most_scans_at_once;
 
   std::mutex mutex;
   std::unordered_map<std::string, std::vector<std::unique_ptr<Link>>> idle;
