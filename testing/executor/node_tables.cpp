@@ -104,13 +104,15 @@ class NodeTables {
  public:
   explicit NodeTables(std::string url) : url_(std::move(url)) {}
 
-  /// Who comes while the table is being read waits for that, and tries again if it has failed.
+  /// Who comes while the table is being read waits for that, and tries again if it has failed. Only a few
+  /// tables are read at a time: each takes a connection, and many shipped appends may ask at once.
   Async<SharedTable> find(TableName name) {
     std::unique_lock lock(mutex_);
     Entry& entry = entries_[name];
-    while (entry.being_read) co_await entry.read.wait(lock);
+    while (!entry.table && (entry.being_read || reading_ == most_scans_at_once)) co_await read_ended_.wait(lock);
     if (entry.table) co_return entry.table;
     entry.being_read = true;
+    reading_++;
     lock.unlock();
 
     SharedTable table;
@@ -124,7 +126,8 @@ class NodeTables {
     lock.lock();
     entry.table = table;
     entry.being_read = false;
-    entry.read.notify_all(lock);
+    reading_--;
+    read_ended_.notify_all(lock);
     if (failure) std::rethrow_exception(failure);
     co_return table;
   }
@@ -133,11 +136,12 @@ class NodeTables {
   struct Entry {
     SharedTable table;
     bool being_read = false;
-    Condvar read;
   };
 
   const std::string url_;
   std::mutex mutex_;
+  Condvar read_ended_;
+  size_t reading_ = 0;
   std::map<TableName, Entry> entries_;
 };
 
