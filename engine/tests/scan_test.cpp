@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <list>
 #include <numeric>
+#include <set>
 #include <thread>
 
 #include "failure.hpp"
@@ -365,6 +367,19 @@ TEST(StorageConnection, QueriesANumber) {
   EXPECT_EQ(block_on(ask("SELECT @@port")), node().port());
   for (const char* sql : {"SELECT NULL", "SELECT 'x'", "SELECT 1 FROM d.seq_1_to_9 WHERE seq > 9", "DO 0", "nonsense"})
     EXPECT_THROW(block_on(ask(sql)), Error) << sql;
+}
+
+TEST(StorageConnection, OnlySoManyStayIdle) {
+  constexpr size_t at_once = most_scans_at_once + 4;
+  std::set<int32_t> ids;
+  for (int round = 0; round < 2; round++) {
+    std::list<StorageConnection> held;
+    while (held.size() < at_once) {
+      held.push_back(block_on(StorageConnection::open(node().url())));
+      ids.insert(block_on(held.back().query_number("SELECT CONNECTION_ID()")));
+    }
+  }
+  EXPECT_EQ(ids.size(), at_once + 4);
 }
 
 TEST(StorageUrl, TellsNoPassword) {

@@ -220,6 +220,8 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
         {"SELECT o.id, x.v FROM own o, LATERAL (SELECT v FROM daily WHERE v = o.id LIMIT 1) x WHERE o.id < 2", scans,
          shape},
     });
+  std::string plan = judge().cluster.server.explain_analyze("SELECT v FROM daily LIMIT 1");
+  EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
 
 TEST(Plans, Aggregates) {
