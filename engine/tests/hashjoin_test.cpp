@@ -263,6 +263,9 @@ TEST_F(HashJoinTest, BucketsAreDoubledPast10MiBWhereThatHelps) {
   EXPECT_EQ(buckets_after(numbered(96 * 4096), 1), 2u);
   EXPECT_EQ(buckets_after(numbered(96 * 4096), 5), 8u);
   EXPECT_EQ(buckets_after(numbered(1'000'000, [](int64_t i) { return i % 100 ? 7 : i; }), 1), 1u);
+  // It is the bucket that counts: each chunk has one key and the bucket several, or the other way round.
+  EXPECT_EQ(buckets_after(numbered(96 * 4096, [](int64_t i) { return i / (24 * 4096); }), 1), 2u);
+  EXPECT_EQ(buckets_after(numbered(96 * 4096, [](int64_t i) { return i < 90 * 4096 ? 7 : i; }), 1), 1u);
 }
 
 TEST_F(HashJoinTest, JoinsMillionsOfEqualKeysAndManyBatchesWithFewFiles) {
@@ -372,6 +375,33 @@ TEST_F(HashJoinTest, EndsWhenItsReaderGoes) {
   EXPECT_THROW(runtime.task_next(id, 1), Error);  // the time is up
   runtime.task_end(id);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");  // nothing has failed
+}
+
+TEST_F(HashJoinTest, BuildsNoTableForAReaderThatHasGone) {
+  constexpr size_t chunks = 20;  // more rows than are linked in one step
+  const HashJoinState join = join_on(Inner, pair_types);
+  struct Case {
+    size_t chunks_before_leaving, chunks_left;
+  };
+  for (Case c : {Case{3, chunks - 4}, Case{chunks, 0}}) {
+    Channel<TaskOutput> output(1);
+    size_t done = 0;
+    Bucket bucket({INT8, join.innerattrs}, nullptr);
+    for (DataBlock& block : numbered(chunks * 4096)) {
+      // A chunk lets go of its types when its rows have been collected.
+      block.meta = ColumnTypes(join.innerattrs.get(), [&](auto) {
+        if (++done == c.chunks_before_leaving) output.receiver = {};
+      });
+      bucket.put_chunk({block.column(0), block});
+    }
+    size_t tables = 0;
+    auto build = [&](PlanExecuteContext& ctx) -> Async<void> {
+      tables = (co_await build_hashtable(ctx, join, bucket)).size();
+    };
+    run_task_into(task(build), std::move(output.sender));
+    EXPECT_EQ(bucket.rows(), c.chunks_left * 4096);
+    EXPECT_EQ(tables, 0u);
+  }
 }
 
 TEST_F(HashJoinTest, ACancelShowsWhenTheOuterSideSends) {

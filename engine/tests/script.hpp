@@ -74,6 +74,14 @@ inline std::vector<DataBlock> run_task(Task task, PlanConfig config = {}) {
   return blocks;
 }
 
+/// Runs a plan to its end, for tests that decide themselves when the reader of its output leaves.
+inline void run_task_into(Task task, Sender<TaskOutput> output) {
+  TaskCommands commands = Task::launch(std::make_shared<Task>(std::move(task)), std::make_shared<PlanConfig>(),
+                                       SessionManger::get_instance().create_session());
+  block_on(Task::exec(commands, TaskArg(std::move(output), {{}, std::make_shared<ParamList>()})));
+  block_on(Task::async_stop(commands));
+}
+
 /// A block of one INT4 column.
 inline DataBlock int4_block(std::initializer_list<int32_t> values) {
   MutableColumn column(ColumnType::INT4);

@@ -7,12 +7,8 @@ namespace engine {
 
 static constexpr std::string_view log_target = "engine::plan::hashjoin::algorithm";
 
-/// Whether more buckets would part rows like these. Not if nearly all would stay together, as those of one key do.
-static bool divisible(const Column& keys) {
-  size_t rows_by_bucket[max_buckets] = {};
-  for (uint32_t hash : routing_hashes(keys)) rows_by_bucket[hash % max_buckets]++;
-  return std::ranges::max(rows_by_bucket) < keys.len() - keys.len() / 8;
-}
+/// One row in so many is counted, from the front of each chunk. Hashing all of them again would slow every build.
+static constexpr size_t sample_ratio = 8;
 
 InnerBuckets::InnerBuckets(ChunkTypes types, size_t requested, size_t concurrency)
     : types_(std::move(types)),
@@ -35,9 +31,29 @@ bool InnerBuckets::flush(BucketCaches& caches, bool force) {
   bool may_double = retired_.empty() && current_.size() < max_buckets, outgrown = false;
   caches.flush(force, [&](size_t i, const Chunk& chunk) {
     current_[i].put_chunk(chunk);
-    if (may_double && !outgrown) outgrown = current_[i].bytes() > bucket_bytes_limit && divisible(chunk.keys);
+    count_parts(i, chunk.keys);
+    if (may_double && !outgrown) outgrown = current_[i].bytes() > bucket_bytes_limit && divisible(i);
   });
   return outgrown;
+}
+
+void InnerBuckets::count_parts(size_t bucket, const Column& keys) {
+  uint32_t rows[max_buckets] = {};  // counted apart, because other workers add to the same bucket
+  for (uint32_t hash : routing_hashes(keys.slice(0, (keys.len() + sample_ratio - 1) / sample_ratio)))
+    rows[hash % max_buckets]++;
+  for (size_t part = bucket; part < max_buckets; part += current_.size())
+    if (rows[part] > 0) rows_by_part_[part] += rows[part];
+}
+
+/// Whether more buckets would part its rows. Not if nearly all would stay together, as those of one key do.
+bool InnerBuckets::divisible(size_t bucket) const {
+  size_t rows = 0, most = 0;
+  for (size_t part = bucket; part < max_buckets; part += current_.size()) {
+    size_t of_part = rows_by_part_[part];
+    rows += of_part;
+    most = std::max(most, of_part);
+  }
+  return most < rows - rows / 8;
 }
 
 void InnerBuckets::scale_up(size_t outgrown_count) {
@@ -47,6 +63,7 @@ void InnerBuckets::scale_up(size_t outgrown_count) {
   log_line({Level::Info, log_target}, "scale buckets from ", current_.size(), " to ", more.size());
   retired_ = std::exchange(current_, std::move(more));
   for (Bucket& bucket : retired_) bucket.mark_readonly();
+  for (auto& rows : rows_by_part_) rows = 0;  // they are counted again as they move over
   bucket_count_ = current_.size();
 }
 
