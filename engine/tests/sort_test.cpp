@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <thread>
 
 #include "collation/ctype_lib.hpp"
 #include "column/block_text.hpp"
@@ -14,6 +15,7 @@
 #include "plan/sort/merge.hpp"
 #include "plan/sort/plan.hpp"
 #include "plan/sort/topn.hpp"
+#include "plan/sort/workers.hpp"
 #include "rows.hpp"
 #include "stopwatch.hpp"
 #include "typ/decimal.hpp"
@@ -175,6 +177,13 @@ TEST(SortEntries, CountAMonthAsThirtyDays) {
   Sort sort = Sort::of({SortItem::of(0, INTERVAL, SortbyAsc, false)});
   EXPECT_EQ(sort_common(sort, with_entries(sort, DataBlock::from_columns({column.task_as_column()}))),
             (std::vector<uint64_t>{2, 1, 3, 0, 4}));
+}
+
+TEST(SortEntries, OfAnAbsurdSizeAreAFault) {
+  Sort sort = Sort::of({SortItem::of(0, BINARY, SortbyAsc, false)});
+  DataBlock block = blocks_of({BINARY}, rows_from({BINARY}, {"b", "a"}))[0];
+  sort.entry_size = uint64_t(1) << 63;  // two of them take no room at all
+  EXPECT_EQ(failure([&] { build_radix_sorting_data(sort, block); }), "fault: the entries of a sort are too large");
 }
 
 TEST(MergeSort, AgreesWithAPlainSortForKeysOfAllTypes) {
@@ -370,16 +379,42 @@ TEST(MergeSort, LeavesNoFileWhenItsReaderStopsEarly) {
     uint64_t id = spawn_task(sort_of(by_number, {INT4}, scattered_numbers(80000, then)));
     // A block if the input ends; otherwise the time is up.
     EXPECT_EQ(failure([&] { runtime.task_next(id, then == Then::Ends ? 0 : 1); }) == "none", then == Then::Ends);
-    EXPECT_GT(open_sort_files().size(), 0u);
+    while (open_sort_files().empty()) std::this_thread::sleep_for(1ms);
     runtime.task_end(id);
     EXPECT_EQ(open_sort_files().size(), 0u);
+  }
+}
+
+TEST(MergeSort, MergesOneBlockAtMostForAReaderThatHasGone) {
+  constexpr size_t run_rows = 3 * sorted_block_rows;
+  Sort sort = Sort::of(by_number);
+  DataBlock sevens = DataBlock::from_columns({repeated(INT4, Value{INT4, 7}, run_rows)});
+  auto store = std::make_shared<BlockMgr>(sevens.meta, sort.entry_size);
+  SBlocks run;
+  run.append(store->add(with_entries(sort, sevens)));
+  auto merge = std::make_shared<const MergeState>(sort, Runs{run, run});
+
+  for (bool reader_leaves : {false, true}) {
+    auto result = std::make_shared<MergeResult>(store);
+    GlobalSort worker;
+    *worker.state = merge;
+    *worker.partitions = std::make_shared<std::vector<MergePartition>>(merge->get_partitions(run_rows));
+    *worker.next = std::make_shared<std::atomic<size_t>>(0);
+    *worker.result = result;
+    Channel<TaskOutput> output(1);
+    if (reader_leaves) output.receiver = {};
+    run_task_into(task_of(std::move(worker), {INT4}), std::move(output.sender));
+    EXPECT_EQ(MergeResult::merge_and_finalize({&result, 1}).at(0).total(),
+              reader_leaves ? sorted_block_rows : 2 * run_rows);
   }
 }
 
 TEST(MergeSort, LogsItsPhasesAndACancel) {
   auto run_sorts = [] {
     setenv("ENGINE_LOG", "engine::plan::sort::plan=info", 1);
-    run_task(sort_of(by_number, {INT4}, scattered_numbers(3000)), {.sort_concurrency = 2});
+    // One block that is dealt in three parts: two of them go to the first worker.
+    DataBlock large = DataBlock::from_columns({repeated(INT4, Value{INT4, 7}, 3 * sorted_block_rows + 1)});
+    run_task(sort_of(by_number, {INT4}, source({INT4}, {large})), {.sort_concurrency = 2});
     Task canceler = task([](PlanExecuteContext& ctx) -> Async<void> {
       ctx.session->cancel();
       co_await send(ctx, DataBlock());

@@ -9,6 +9,9 @@ namespace engine {
 
 namespace {
 
+/// More than the slots of all columns that a row of the server can have. A plan's text may say anything.
+constexpr size_t max_entry_size = 64 << 10;
+
 template <class Bits>
 constexpr Bits top_bit = Bits(1) << (8 * sizeof(Bits) - 1);
 
@@ -131,6 +134,7 @@ void radix_sorting_store_binary(const Column& column, const Slots& slots) {
 }  // namespace
 
 SortEntries build_radix_sorting_data(const Sort& sort, const DataBlock& block) {
+  if (sort.entry_size > max_entry_size) fault("the entries of a sort are too large");
   SortEntries entries(sort.entry_size, block.num_rows());
   if (block.num_rows() == 0) return entries;
   size_t offset = 0;

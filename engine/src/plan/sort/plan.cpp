@@ -45,6 +45,15 @@ Async<std::vector<DataBlock>> perform_inmem_topn(PlanExecuteContext& ctx, const 
   co_return co_await top.finalize();
 }
 
+/// A worker sorts a block in one go, without a look at its reader. So a large block is dealt in parts, which also gives
+/// all workers a share. The last part takes the rest: a run of a few rows costs a merge like any other.
+Async<void> deal_in_parts(Workers& workers, DataBlock block) {
+  size_t start = 0, rows = block.num_rows();
+  for (; rows - start >= 2 * sorted_block_rows; start += sorted_block_rows)
+    co_await workers.deal_in_turn(block.slice(start, sorted_block_rows));
+  co_await workers.deal_in_turn(block.slice(start, rows - start));
+}
+
 /// One run from each worker that got any rows.
 Async<Runs> do_local_sort(PlanExecuteContext& ctx, const std::shared_ptr<SortState>& state) {
   Input input = co_await start_child(ctx);
@@ -54,7 +63,7 @@ Async<Runs> do_local_sort(PlanExecuteContext& ctx, const std::shared_ptr<SortSta
     *worker->state = state;
     return worker;
   });
-  while (auto block = co_await next_block(ctx, input)) co_await workers.deal_in_turn(std::move(*block));
+  while (auto block = co_await next_block(ctx, input)) co_await deal_in_parts(workers, std::move(*block));
   co_await workers.finish();
 
   Runs runs;

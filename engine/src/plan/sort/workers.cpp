@@ -10,17 +10,12 @@ namespace engine {
 /// In the log, the workers speak as their node.
 constexpr std::string_view log_target = "engine::plan::sort::plan";
 
-/// A run is stored in small blocks, however large the one that it was: each partition of a merge reads those at its
-/// ends.
-static Async<SBlocks> sort_one(PlanExecuteContext& ctx, const Sort& sort, DataBlock block, BlockMgr& store) {
+static SBlocks sort_one(const Sort& sort, DataBlock block, BlockMgr& store) {
   KeyedBlock rows = with_entries(sort, std::move(block));
   std::vector<uint64_t> numbers = sort_common(sort, rows);
   SBlocks run;
-  for (std::span<const uint64_t> part : in_blocks(numbers)) {
-    if (run.total() > 0) co_await give_way(ctx);
-    run.append(store.add(reorder_data(sort, rows, part)));
-  }
-  co_return run;
+  for (std::span<const uint64_t> part : in_blocks(numbers)) run.append(store.add(reorder_data(sort, rows, part)));
+  return run;
 }
 
 /// Makes a run of each block of the input.
@@ -28,7 +23,7 @@ static Async<Runs> sort_blocks(PlanExecuteContext& ctx, const Sort& sort, BlockM
   Runs runs;
   while (auto item = co_await next_output(ctx, ctx.input.value())) {
     DataBlock block = project(ctx, sort.adjusted_input, block_of(std::move(*item)).block);
-    SBlocks run = co_await sort_one(ctx, sort, std::move(block), store);
+    SBlocks run = sort_one(sort, std::move(block), store);
     if (run.total() > 0) runs.push_back(std::move(run));
   }
   co_return runs;
