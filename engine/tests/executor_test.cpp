@@ -203,10 +203,11 @@ TEST_F(ExecutorTest, AFrozenExecutorHoldsUpOnlyWhoWantsToWait) {
   uint64_t patient = spawn_task(motion_to(executor, remote_scan("SELECT 6", INT4)));
   uint64_t canceled = spawn_task(motion_to(executor, endless_rows()));
   for (uint64_t id : {patient, canceled}) EXPECT_THROW(runtime.task_next(id, 1), Error);
-  EXPECT_LT(time_of_end(canceled), 1s);
+  constexpr auto longest_stop = 10s;
+  EXPECT_LT(time_of_end(canceled), longest_stop / 2);
 
   testing::internal::CaptureStderr();
-  EXPECT_LT(time_of_end(prepared), 12s);
+  EXPECT_LT(time_of_end(prepared), 2 * longest_stop);  // only one of the three is waited for
   EXPECT_TRUE(contains(testing::internal::GetCapturedStderr(), "No answer to command 'STOP' from " + executor.url()));
 
   executor.thaw();

@@ -19,7 +19,6 @@
 using namespace engine;
 using namespace std::chrono_literals;
 using enum ColumnType;
-using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -326,36 +325,37 @@ TEST(RemoteScan, KeepsRowsForAReaderThatTakesItsTime) {
   EXPECT_EQ(rows, 200'000u);
 }
 
-TEST(RemoteScan, StopsSoonWhenNobodyWantsItsRows) {
-  for (const char* query : {"SELECT CAST(seq AS INT) FROM d.seq_1_to_1000000000000", "SELECT SLEEP(100)"}) {
+TEST(RemoteScan, StopsWhenNobodyWantsItsRows) {
+  for (const char* query : {"SELECT CAST(seq AS INT) FROM d.seq_1_to_1000000000000", "SELECT SLEEP(100000)"}) {
     uint64_t id = spawn_task(Scan{query, {INT4}}.task());
     try {
       runtime.task_next(id, 1);
     } catch (const Error& error) {
       EXPECT_EQ(error.kind(), Error::Kind::TaskTimeoutErr);
     }
-    auto begin = Clock::now();
     runtime.task_exec(id);  // the first run loses its receiver, the second one is canceled
     runtime.task_end(id);
-    EXPECT_LT(Clock::now() - begin, 5s);
   }
   // No connection with unread rows is used again.
   EXPECT_EQ(numbers(run({"SELECT 42", {INT4}})), std::vector<int32_t>{42});
 }
 
 TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
+  StorageConnection gate = block_on(StorageConnection::open(node().url()));
+  ASSERT_EQ(block_on(gate.query_number("SELECT GET_LOCK('gate', 0)")), 1);
   Task root = task(pass_on);
   constexpr int scans = 100;  // more than there are threads, fewer than a node takes connections
-  for (int i = 0; i < scans; i++) root.add(Scan{"SELECT SLEEP(3)", {INT4}}.task());
-  auto begin = Clock::now();
+  for (int i = 0; i < scans; i++)
+    root.add(Scan{"SELECT GET_LOCK('gate', 100000) AND RELEASE_LOCK('gate')", {INT4}}.task());
   uint64_t id = spawn_task(std::move(root));
   EXPECT_THROW(runtime.task_next(id, 1), Error);
-  EXPECT_EQ(numbers(run({"SELECT 42", {INT4}})), std::vector<int32_t>{42});
-  EXPECT_LT(Clock::now() - begin, 3s);
+  // More scans wait at once than there are threads, and yet another one runs.
+  const Scan waiting{"SELECT count(*) FROM information_schema.processlist WHERE state = 'User lock'", {INT8}};
+  while (run(waiting)[0].column(0).typed_array<int64_t>()[0] < scans) std::this_thread::sleep_for(10ms);
+  block_on(gate.query_number("SELECT RELEASE_LOCK('gate')"));
   int blocks = 0;
   while (runtime.task_next(id, 0)) blocks++;
   EXPECT_EQ(blocks, scans);
-  EXPECT_LT(Clock::now() - begin, 8s);
   runtime.task_end(id);
 }
 

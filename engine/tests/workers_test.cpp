@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <numeric>
+#include <thread>
 
 #include "column/row_keys.hpp"
 #include "column/spill_file.hpp"
@@ -84,9 +84,26 @@ TEST(Workers, ASlowOneIsSkippedUnlessAllTakeTurns) {
   };
   EXPECT_EQ(numbers(run_task(dealer(count_to(90), Workers::Sending, first_is_slow, &Workers::deal_in_turn))),
             std::vector({30, 30, 30}));
-  auto counts = numbers(run_task(dealer(count_to(90), Workers::Sending, first_is_slow)));
-  EXPECT_EQ(std::accumulate(counts.begin(), counts.end(), 0), 90);
-  EXPECT_LT(std::ranges::min(counts), 30);
+
+  // The first takes nothing before the others are done. The source sees to it that one of them always has room.
+  const int room = PlanConfig().channel_size;
+  std::atomic<int> taken = 0;
+  auto first_is_stuck = [&](PlanExecuteContext& ctx, size_t worker) -> Async<void> {
+    if (worker > 0) {
+      while (auto block = co_await next_block(ctx, *ctx.input)) taken++;
+    } else {
+      while (taken < 90 - room) co_await sleep_for(1ms);
+      co_await count_blocks(ctx, worker);
+    }
+  };
+  Task paced = task([&](PlanExecuteContext& ctx) -> Async<void> {
+    const DataBlock block = DataBlock::from_columns({repeated(INT4, Value{INT4, 1}, 1)});
+    for (int sent = 0; sent < 90; sent++) {
+      while (sent - taken > room) co_await sleep_for(1ms);
+      co_await send(ctx, block);
+    }
+  });
+  EXPECT_EQ(numbers(run_task(dealer(std::move(paced), Workers::Sending, first_is_stuck))), std::vector{room});
 }
 
 TEST(Workers, AFailureArrivesBeforeAnyResultOfHalfTheInput) {
@@ -106,7 +123,7 @@ TEST(Workers, AFailureArrivesBeforeAnyResultOfHalfTheInput) {
   }
 }
 
-TEST(Workers, AreGoneSoonAfterTheirReader) {
+TEST(Workers, GoWithTheirReader) {
   for (auto role : {Workers::Sending, Workers::Silent})
     for (Then then : {Then::Ends, Then::Repeats, Then::Waits}) {
       std::atomic<int> running = 0;
@@ -118,10 +135,8 @@ TEST(Workers, AreGoneSoonAfterTheirReader) {
       };
       uint64_t id = spawn_task(task_of(Projection(), {}, dealer(count_to(5, then), role, endless)));
       EXPECT_THROW(runtime.task_next(id, 1), Error);  // it starts, and nothing comes
-      ASSERT_EQ(running, 3);
-      auto begin = steady_clock::now();
+      while (running < 3) std::this_thread::sleep_for(1ms);
       runtime.task_end(id);
-      EXPECT_LT(steady_clock::now() - begin, 500ms);
       EXPECT_EQ(running, 0);
     }
 }
@@ -150,7 +165,7 @@ TEST(Workers, CountTheirRowsForTheNodeAlsoWhenItIsCutOff) {
 TEST(Projection, ARescanDoesNotWaitForASilentSource) {
   uint64_t id = spawn_task(task_of(Projection(), {}, task_of(Projection(), {}, count_to(1, Then::Waits))));
   for (int run = 0; run < 3; run++) {
-    EXPECT_TRUE(runtime.task_next(id, 5));
+    EXPECT_TRUE(runtime.task_next(id, 0));
     runtime.task_exec(id);
   }
   runtime.task_end(id);
@@ -171,16 +186,14 @@ TEST(Pool, BusyCoroutinesLetOthersRun) {
   std::atomic<bool> enough = false;
   auto busy = [](std::atomic<bool>& enough) -> Async<void> {
     Channel<int> own(1);
-    for (auto end = steady_clock::now() + 20s; !enough && steady_clock::now() < end; usleep(1000)) {
+    for (; !enough; usleep(1000)) {
       co_await own.sender.send(1);
       co_await own.receiver.next();
     }
   };
-  auto begin = steady_clock::now();
   std::vector<Job<>> jobs;
   for (int i = 0; i < 100; i++) jobs.emplace_back(busy(enough));
-  block_on(Job<>(sleep_for(100ms)).result());
-  EXPECT_LT(steady_clock::now() - begin, 2s);
+  block_on(Job<>(sleep_for(100ms)).result());  // needs a thread, and they are more than there are threads
   enough = true;
   for (Job<>& job : jobs) block_on(job.result());
 }

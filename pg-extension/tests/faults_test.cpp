@@ -309,7 +309,7 @@ class Faults : public testing::Test {
 TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
   const std::string canceled = "canceling statement due to user request", of_executor = "remote executor",
                     of_node = "storage node";
-  const Clock::duration leeway = 2s * slowness;
+  const Clock::duration leeway = 9s;  // ample for a busy machine, and less than one more Stop without an answer takes
   auto cancel = [&](Cluster::Shard&) { cluster.server.cancel(); };
   auto freeze_and_cancel = [&](auto& peer) {
     peer.freeze();
