@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <iostream>
 #include <stdexcept>
 
 #include "testing/loopback.hpp"
@@ -51,10 +52,24 @@ std::string ChildProcess::ask(std::string question) const {
   throw std::runtime_error(program_ + " has ended");
 }
 
+siginfo_t ChildProcess::wait_until_still() const {
+  siginfo_t change{};
+  TEMP_FAILURE_RETRY(waitid(P_PID, pid_, &change, WSTOPPED | WEXITED | WNOWAIT));
+  return change;
+}
+
+void ChildProcess::finish() const {
+  shutdown(lifeline_, SHUT_WR);
+  siginfo_t end = wait_until_still();
+  if (end.si_code == CLD_STOPPED || end.si_status == 0) return;
+  std::cerr << program_ << " has failed with " << (end.si_code == CLD_EXITED ? "status " : "signal ") << end.si_status
+            << std::endl;
+  std::abort();
+}
+
 void ChildProcess::freeze() const {
   kill(pid_, SIGSTOP);
-  siginfo_t change;
-  waitid(P_PID, pid_, &change, WSTOPPED | WEXITED | WNOWAIT);
+  wait_until_still();
 }
 
 void ChildProcess::thaw() const { kill(pid_, SIGCONT); }

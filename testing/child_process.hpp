@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <signal.h>
 
 #include <string>
 #include <vector>
@@ -17,11 +17,18 @@ class ChildProcess {
   /// Sends a line of text and waits for one. Throws a std::runtime_error if the program has ended.
   std::string ask(std::string question) const;
 
+  /// Ends its line and waits for it to go. If it has failed, as it has after any report of a sanitizer, this process is
+  /// aborted: no test may pass then. A frozen one is left to the destructor, which kills it unheard.
+  void finish() const;
+
   /// Returns when all its threads stand still.
   void freeze() const;
   void thaw() const;
 
  private:
+  /// Until it has ended or is frozen.
+  siginfo_t wait_until_still() const;
+
   std::string program_;
   pid_t pid_ = -1;
   int lifeline_ = -1;

@@ -14,6 +14,7 @@ class RemoteExecutor {
  public:
   /// Returns when the executor takes calls.
   explicit RemoteExecutor(const StorageNode& node);
+  ~RemoteExecutor() { kill(); }
 
   /// "http://127.0.0.1:PORT"
   std::string url() const;
@@ -21,8 +22,9 @@ class RemoteExecutor {
   /// the server's catalogue. The relay goes on whatever happens to the executor.
   uint16_t relay_port() const { return relay_port_.number(); }
 
-  /// Afterwards its port refuses connections.
-  void kill() { executor_.reset(); }
+  /// It ends in the middle of its calls, and afterwards its port refuses connections. If it has crashed, or a sanitizer
+  /// has reported something in it, this process is aborted.
+  void kill();
   /// A new process on the same port, without the tasks and tables of the old one, which is killed if it still runs.
   void restart();
   /// It keeps its connections and accepts new ones, but answers nothing.

@@ -1,11 +1,25 @@
-// What the thread sanitizer is not to report. Other builds never call this.
+// What the thread sanitizer is not to report in a program that uses gRPC. That is not built for the sanitizer, which so
+// doesn't see how it synchronises.
+//
+// "race:" hides every report with the name anywhere in one of its stacks. So it must name nothing that calls code of
+// ours: neither gRPC's C++ library nor its headers as a whole, which are below every call that an executor serves.
+
+#include <string>
 
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  // gRPC is not built for the sanitizer, which so doesn't see how it synchronises. The same goes for the libraries
-  // below it and the code in its headers.
-  return "race:libgrpc\nrace:libgpr\nrace:libabsl\nrace:libupb\nrace:libprotobuf\n"
-         "race:include/grpcpp/\nrace:include/google/protobuf/\n"
-         // Where gRPC copies a string, the stack ends in the standard library and doesn't name it.
-         "race:^std::__cxx11::basic_string<*>::_M_assign\nrace:^std::__cxx11::basic_string<*>::_M_append\n"
-         "race:^std::__cxx11::basic_string<*>::_M_mutate\nrace:^std::__cxx11::basic_string<*>::_M_replace\n";
+  return
+      // What these libraries themselves allocate, copy and free.
+      "called_from_lib:libgrpc++_unsecure.so\n"
+      "called_from_lib:libgrpc_unsecure.so\n"
+      "called_from_lib:libgpr.so\n"
+      // gRPC's core, and the libraries below it.
+      "race:libgrpc_unsecure.so\n"
+      "race:libabsl_\n"
+      "race:libupb.so\n"
+      // The code in its headers that begins an operation on one thread and completes it on another.
+      "race:grpc::ClientAsyncReaderWriter<\n"
+      "race:grpc::internal::CallOpSet<\n";
 }
+
+// gRPC takes these functions in place of the standard library's, in which a stack ends without naming who has called.
+template class std::basic_string<char>;
