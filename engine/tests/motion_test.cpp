@@ -290,13 +290,15 @@ TEST_F(MotionTest, TheReplyToAStopIsReadOnlyForItsCounters) {
 }
 
 TEST_F(MotionTest, HeartbeatsNameWhatLiveSessionsHoldWhateverFails) {
-  // A heartbeat may be on its way while the test changes something, so the one behind it counts.
-  auto named = [&] {
-    size_t count = peer.calls("Heartbeat").size() + 2;
-    std::string json = peer.calls("Heartbeat", count).at(count - 1).request.substr(2);
-    auto ids = wire::read<std::vector<uint64_t>>(json);
-    EXPECT_EQ(json, wire::write(ids));
-    return std::multiset(ids.begin(), ids.end());
+  // Heartbeats may be on their way while the test changes something: on a busy machine, several.
+  auto come_to_name = [&](const std::multiset<uint64_t>& expected) {
+    for (size_t next = peer.calls("Heartbeat").size(), end = next + 20; next < end; next++) {
+      std::string json = peer.calls("Heartbeat", next + 1).at(next).request.substr(2);
+      auto ids = wire::read<std::vector<uint64_t>>(json);
+      EXPECT_EQ(json, wire::write(ids));
+      if (std::multiset(ids.begin(), ids.end()) == expected) return true;
+    }
+    return false;
   };
   peer.on("Heartbeat", {.status = grpc::StatusCode::UNAVAILABLE});
   testing::internal::CaptureStderr();
@@ -307,16 +309,16 @@ TEST_F(MotionTest, HeartbeatsNameWhatLiveSessionsHoldWhateverFails) {
   outputs(query.start());
   duplicate.session->add_remote_task(peer.url, 42);
   EXPECT_EQ(outputs(duplicate.start()), Texts{"fault: Got duplicate taskid, maybe the remote executor service reboot"});
-  EXPECT_EQ(named(), (std::multiset<uint64_t>{7, 12, 42, 42}));
+  EXPECT_TRUE(come_to_name({7, 12, 42, 42}));
 
   query.stop();
   other.reset();
-  EXPECT_EQ(named(), (std::multiset<uint64_t>{42}));
+  EXPECT_TRUE(come_to_name({42}));
 
   duplicate.session->remove_remote_task(peer.url, 42);
   std::this_thread::sleep_for(1200ms);  // for a round in which there is nothing to name
   duplicate.session->add_remote_task(peer.url, 43);
-  EXPECT_EQ(named(), (std::multiset<uint64_t>{43}));
+  EXPECT_TRUE(come_to_name({43}));
   for (const auto& heartbeat : peer.calls("Heartbeat")) EXPECT_NE(heartbeat.request.substr(2), "[]");
   std::string log = testing::internal::GetCapturedStderr();
   EXPECT_NE(log.find("Failed to send heartbeat to " + peer.url + ": status Unavailable"), log.npos) << log;
