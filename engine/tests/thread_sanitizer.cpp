@@ -17,7 +17,9 @@ extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppression
       "race:libabsl_\n"
       "race:libupb.so\n"
       // The code in its headers that begins an operation on one thread and completes it on another.
+      "race:grpc::ChannelInterface::NotifyOnStateChange<\n"
       "race:grpc::ClientAsyncReaderWriter<\n"
+      "race:grpc::ClientAsyncResponseReader<\n"
       "race:grpc::internal::CallOpSet<\n";
 }
 
