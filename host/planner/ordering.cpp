@@ -1,6 +1,8 @@
-// ORDER BY, LIMIT and OFFSET.
+// ORDER BY, LIMIT and OFFSET. A path that needs no node for them goes into the next relation as it is. If it loses
+// there it is freed, although the list of its own relation still names it.
 
 #include <algorithm>
+#include <optional>
 
 #include "host/planner/stages.hpp"
 
@@ -14,6 +16,15 @@ double estimate_count(const Node* count, double rows, double otherwise) {
   if (count && !IsA(count, Const)) return clamp_row_est(guessed_share * rows);
   if (!count || as<Const>(count)->constisnull) return otherwise;
   return std::max(static_cast<double>(DatumGetInt64(as<Const>(count)->constvalue)), 0.0);
+}
+
+/// LIMIT ALL and OFFSET 0 change nothing.
+bool needs_limit(const Query* query) {
+  auto may_be_other_than = [](const Node* count, std::optional<int64> neutral) {
+    if (!count || !IsA(count, Const)) return count != nullptr;
+    return !as<Const>(count)->constisnull && DatumGetInt64(as<Const>(count)->constvalue) != neutral;
+  };
+  return may_be_other_than(query->limitCount, std::nullopt) || may_be_other_than(query->limitOffset, 0);
 }
 
 Path* create_limit_path(const Query* query, RelOptInfo* rel, Path* input) {
@@ -41,7 +52,7 @@ RelOptInfo* plan_order(PlannerInfo* root, RelOptInfo* input) {
   RelOptInfo* rel = fetch_upper_rel(root, UPPERREL_ORDERED, nullptr);
   for (Path* below : each<Path>(input->pathlist)) {
     if (pathkeys_contained_in(root->sort_pathkeys, below->pathkeys)) {
-      pass_path_on(rel, below);
+      add_path(rel, below);
     } else if (below == input->cheapest_total_path) {
       Path* path = create_upper_path(T_Sort, rel, below);
       path->pathkeys = root->sort_pathkeys;
@@ -58,10 +69,10 @@ void plan_limit(PlannerInfo* root, RelOptInfo* input) {
   const Query* query = root->parse;
   RelOptInfo* rel = final_relation(root);
   for (Path* below : each<Path>(input->pathlist)) {
-    if (query->limitCount || query->limitOffset)
+    if (needs_limit(query))
       add_own_path(rel, create_limit_path(query, rel, below));
     else
-      pass_path_on(rel, below);
+      add_path(rel, below);
   }
   finish_stage(root, UPPERREL_FINAL, input, rel);
 }

@@ -47,21 +47,6 @@ Dominance dominance_of(Path* a, Path* b, bool consider_startup) {
   return result;
 }
 
-Size size_of(const Path* path) {
-  constexpr std::pair<NodeTag, Size> sizes[] = {{T_Path, sizeof(Path)},
-                                                {T_ResultPath, sizeof(ResultPath)},
-                                                {T_AppendPath, sizeof(AppendPath)},
-                                                {T_SubqueryScanPath, sizeof(SubqueryScanPath)},
-                                                {T_ProjectionPath, sizeof(ProjectionPath)},
-                                                {T_RemotePath, sizeof(RemotePath)},
-                                                {T_CustomPath, sizeof(CustomPath)},
-                                                {T_NestPath, sizeof(NestPath)},
-                                                {T_UpperPath, sizeof(UpperPath)}};
-  for (auto [type, size] : sizes)
-    if (type == path->type) return size;
-  elog(ERROR, "unrecognized path type: %d", path->type);
-}
-
 /// A path over one input, as yet with all that the input has but its order.
 void init_over(Path* path, NodeTag pathtype, RelOptInfo* rel, const Path* input) {
   path->pathtype = pathtype;
@@ -193,10 +178,6 @@ void add_own_path(RelOptInfo* rel, Path* path) {
   path->startup_cost += own_node_cost;
   path->total_cost += own_node_cost;
   add_path(rel, path);
-}
-
-void pass_path_on(RelOptInfo* rel, const Path* path) {
-  add_path(rel, as<Path>(memcpy(palloc(size_of(path)), path, size_of(path))));
 }
 
 void mark_dummy(RelOptInfo* rel) {

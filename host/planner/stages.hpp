@@ -97,8 +97,6 @@ struct UpperPath {
 Path* create_upper_path(NodeTag pathtype, RelOptInfo* rel, Path* subpath);
 /// Adds the path of a node of the server's own, which costs a little more than an extension's.
 void add_own_path(RelOptInfo* rel, Path* path);
-/// Adds a copy: a path that loses is freed, and this one still belongs to another relation.
-void pass_path_on(RelOptInfo* rel, const Path* path);
 void mark_dummy(RelOptInfo* rel);
 /// Has all paths of the relation deliver the target. The relation's own stays.
 void project_paths(PlannerInfo* root, RelOptInfo* rel, PathTarget* target);

@@ -60,6 +60,8 @@ static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, R
   for (Path* input : each<Path>(remote_pathlist(input_rel)))
     add_custom_limit_path(final_rel, input, target, limit, Side::Remote);
   add_motions<CustomLimit>(final_rel);
+  // For LIMIT ALL or OFFSET 0 the host has passed the input's own paths on as they are, and some may be freed by now.
+  if (LimitEstimate limit = estimate_limit(root); limit.count == 0 && limit.offset == 0) return;
   for (Path* input : each<Path>(custom_paths_among(input_rel->pathlist)))
     if (can_build_on(root, input)) add_custom_limit_path(final_rel, input, target, limit, Side::Local);
 }

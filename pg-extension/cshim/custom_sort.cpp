@@ -110,6 +110,36 @@ static double get_query_limit_tuples(PlannerInfo* root) {
   return limit.count > 0 ? double(limit.count) + double(std::max<int64>(limit.offset, 0)) : no_limit_tuples;
 }
 
+// By the time of the sort's hook, the input's own list can't be read any more. The host has put the paths that are in
+// order into the ordered relation as they are, and freed those that lost there. So the last provider on each earlier
+// hook keeps copies of the engine's paths.
+
+static void keep_sort_inputs(PlannerInfo* root, RelOptInfo* rel) {
+  CustomRemotePaths* kept = root->parse->sortClause ? make_remote_custom_paths(rel) : nullptr;
+  if (!kept) return;
+  kept->sort_inputs = NIL;
+  for (Path* path : each<Path>(custom_paths_among(rel->pathlist)))
+    kept->sort_inputs = lappend(kept->sort_inputs, copy_custom_path(path));
+}
+
+static void keep_scans(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry*) {
+  if (bms_equal(rel->relids, root->all_baserels)) keep_sort_inputs(root, rel);
+}
+
+static void keep_joins(PlannerInfo* root, RelOptInfo* rel, RelOptInfo*, RelOptInfo*, JoinType, JoinPathExtraData*) {
+  if (bms_equal(rel->relids, root->all_baserels)) keep_sort_inputs(root, rel);
+}
+
+static void keep_upper_paths(PlannerInfo* root, UpperRelationKind stage, RelOptInfo*, RelOptInfo* rel, void*) {
+  if (stage == UPPERREL_GROUP_AGG || stage == UPPERREL_SETOP) keep_sort_inputs(root, rel);
+}
+
+void register_sort_input_hooks() {
+  install_hook<keep_scans>(set_rel_pathlist_hook);
+  install_hook<keep_joins>(set_join_pathlist_hook);
+  install_hook<keep_upper_paths>(create_upper_paths_hook);
+}
+
 static void custom_add_sort_paths(PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input_rel,
                                   RelOptInfo* ordered_rel, void*) {
   if (stage != UPPERREL_ORDERED || !enable_custom_sort) return;
@@ -129,9 +159,12 @@ static void custom_add_sort_paths(PlannerInfo* root, UpperRelationKind stage, Re
   }
   if (limit_tuples == no_limit_tuples) add_motions<CustomSort>(ordered_rel);  // else the limit goes there too
 
-  for (Path* path : each<Path>(input_rel->pathlist))
-    if (Path* input = sorted(path) ? nullptr : engine_path(root, input_rel, path))
-      add_custom_sort_path(root, ordered_rel, input, target, limit_tuples, Side::Local);
+  const CustomRemotePaths* kept = get_remote_custom_paths(input_rel);
+  if (!kept || !custom_support_targets(input_rel->reltarget)) return;
+  for (Path* path : each<Path>(kept->sort_inputs))
+    if (!sorted(path) && can_build_on(root, path))
+      add_custom_sort_path(root, ordered_rel, projected(input_rel, path, input_rel->reltarget), target, limit_tuples,
+                           Side::Local);
 }
 
 void register_create_sort_paths_hook() { install_hook<custom_add_sort_paths>(create_upper_paths_hook); }

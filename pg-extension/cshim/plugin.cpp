@@ -16,5 +16,6 @@ void PG_init_body() {
   register_create_limit_paths_hook();
   register_set_subquery_pathlist_hook();
   register_create_union_paths_hook();
+  register_sort_input_hooks();
   register_custom_variables();
 }

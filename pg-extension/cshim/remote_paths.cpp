@@ -13,8 +13,7 @@ List* remote_pathlist(const RelOptInfo* rel) {
   return remote ? remote->pathlists : NIL;
 }
 
-/// Null for a relation of a foreign wrapper, which has its own use for the field.
-static CustomRemotePaths* make_remote_custom_paths(RelOptInfo* rel) {
+CustomRemotePaths* make_remote_custom_paths(RelOptInfo* rel) {
   if (!rel->fdwroutine && !rel->fdw_private) rel->fdw_private = palloc0(sizeof(CustomRemotePaths));
   return get_remote_custom_paths(rel);
 }

@@ -14,10 +14,13 @@ struct CustomRemotePaths {
   List* cheapest_parameterized_paths;
   bool cheapest_set;
   bool has_pseudo_constant;  // among the relation's restrictions
+  List* sort_inputs;         // copies of the custom paths in the relation's own list (custom_sort.cpp)
 };
 
 /// Null without a second list.
 CustomRemotePaths* get_remote_custom_paths(const RelOptInfo* rel);
+/// Null for a relation of a foreign wrapper, which has its own use for the field.
+CustomRemotePaths* make_remote_custom_paths(RelOptInfo* rel);
 List* remote_pathlist(const RelOptInfo* rel);
 /// Lets the path compete with the others of the second list.
 void add_remote_custom_path(RelOptInfo* rel, Path* path);
