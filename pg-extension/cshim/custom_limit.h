@@ -5,7 +5,7 @@
 
 struct LimitPrivate {
   Node *offset, *limit;  // either may be missing
-  List* targetlist;
+  List* targetlist;      // of a plan
   auto cells() { return std::tie(offset, limit, targetlist); }
 };
 

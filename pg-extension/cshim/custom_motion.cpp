@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "cshim/plan_depth.h"
 #include "cshim/target_list.h"
 
 using Kind = CustomNode<CustomMotion>;
@@ -14,6 +15,7 @@ static Cost transfer_cost(const Path* rows) {
 }
 
 void create_custom_motion_path(RelOptInfo* rel, Path* child, Oid shard) {
+  if (too_deep_to_ship(child)) return;
   CustomPath* path = Kind::path_over(rel, copy_custom_path(child));
   path->path.total_cost += transfer_cost(child);
   path->flags = as_custom(child)->flags;

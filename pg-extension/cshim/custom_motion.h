@@ -23,7 +23,7 @@ struct CustomMotion {
   static void begin(State* state) { state->source = resolve_shard(state->shard); }
 };
 
-/// Offers the host a motion over a copy of the path.
+/// Offers the host a motion over a copy of the path, unless its plan would be too deep for an executor to read.
 void create_custom_motion_path(RelOptInfo* rel, Path* child, Oid shard);
 Oid get_custom_motion_source_shard(Path* motion);
 
