@@ -110,8 +110,28 @@ Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignEx
   co_return id;
 }
 
+/// The values without those that can't be shipped. It is an error if the remote task has one of these among its `ids`.
+ParamList shipped_values(ParamList values, const wire::IdSet& ids) {
+  for (uint32_t id = 0; id < values.size(); id++) {
+    const Constant* value = values[id] ? std::get_if<Constant>(&*values[id]) : nullptr;
+    if (!value || value->has_wire_form()) continue;
+    if (ids.contains(id))
+      throw Error::internal("a parameter that is NaN or infinite can't be sent to a remote executor");
+    values[id].reset();
+  }
+  return values;
+}
+
+TaskParams shipped_params(const Task& task, TaskParams params) {
+  params.exec_params = shipped_values(std::move(params.exec_params), task.paramset);
+  if (params.extern_params)
+    params.extern_params = std::make_shared<ParamList>(shipped_values(*params.extern_params, task.extern_paramset));
+  return params;
+}
+
 Async<ResponseStream> start_remote_run(const Motion& motion, PlanExecuteContext& ctx) {
-  std::string params = or_fault([&] { return wire::write(ctx.params); });
+  TaskParams values = shipped_params(*motion.task, ctx.params);
+  std::string params = or_fault([&] { return wire::write(values); });
   log_line({Level::Debug, log_target}, "Connect to ", motion.target_url);
   ForeignExecutorClient client = co_await get_connection(motion.target_url, when_canceled(*ctx.session));
   uint64_t id = co_await prepare(motion, ctx, client);

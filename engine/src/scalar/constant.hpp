@@ -15,6 +15,8 @@ struct Constant final : ScalarType<Constant> {
   Constant(const std::optional<Value>& value, ColumnType type);
 
   std::optional<Value> value() const { return lend(val); }
+  /// Whether it can be shipped. JSON has no float that is infinite or NaN.
+  bool has_wire_form() const;
 
   ColumnType typ() const override { return typ_; }
   bool is_constant(const ScalarExecState&) const override { return true; }

@@ -49,7 +49,8 @@ static std::optional<PartitionBoundInfo> bind_bound(const PartitionBoundInfoData
     auto kind = bounds.kind ? kind_of_bound(bounds.kind[row][i]) : PartitionRangeDatumKind::VALUE;
     std::optional<Constant> value =
         transform_datum(bounds.datums[row][i], kind != PartitionRangeDatumKind::VALUE, types[i]);
-    if (!value) return std::nullopt;
+    // A bound that isn't finite has no wire form, and the comparator finds NaN equal to every key.
+    if (!value || !value->has_wire_form()) return std::nullopt;
     bound.bound_datum.push_back(std::move(*value));
     bound.bound_kind.push_back(kind);
   }

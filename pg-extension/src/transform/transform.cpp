@@ -62,7 +62,8 @@ Expr ExprTransform::expr(const ::Node* node) {
     }
     case T_Const: {
       auto constant = transform_constant(reinterpret_cast<const Const*>(node));
-      return constant ? make<Constant>(std::move(*constant)) : Expr();
+      // Infinity and NaN stay with the host, also where nothing is shipped: it alone orders NaN above all numbers.
+      return constant && constant->has_wire_form() ? make<Constant>(std::move(*constant)) : Expr();
     }
     case T_Param: {
       auto* param = reinterpret_cast<const Param*>(node);
