@@ -31,8 +31,25 @@ static bool has_primary_key(const RelOptInfo* rel) {
   return false;
 }
 
+/// Rows that are only counted need a column all the same. Null if there is none that the engine can read.
+static Form_pg_attribute first_readable_column(Relation relation) {
+  TupleDesc table = RelationGetDescr(relation);
+  for (int i = 0; i < table->natts; i++) {
+    Form_pg_attribute column = TupleDescAttr(table, i);
+    if (!column->attisdropped && can_read_type(column->atttypid)) return column;
+  }
+  return nullptr;
+}
+
+static bool has_readable_column(const RangeTblEntry* rte) {
+  Relation relation = relation_open(rte->relid);
+  bool found = first_readable_column(relation);
+  relation_close(relation);
+  return found;
+}
+
 static void custom_seqscan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
-  if (!enable_custom_seqscan || !can_scan(rel, rte) || has_primary_key(rel)) return;
+  if (!enable_custom_seqscan || !can_scan(rel, rte) || has_primary_key(rel) || !has_readable_column(rte)) return;
   ParamPathInfo* outer = get_baserel_parampathinfo(root, rel, rel->lateral_relids);
   if (!custom_support_outer_clauses(outer)) return;
 
@@ -63,9 +80,8 @@ Plan* CustomSeqScan::create_plan(PlannerInfo* root, RelOptInfo*, CustomPath* pat
 
 void CustomSeqScan::begin(State* state) {
   begin_table_scan(state, state->clauses, "seq scan");
-  // Rows that are only counted need a column all the same.
-  TupleDesc table = RelationGetDescr(state->ss.ss_currentRelation);
-  for (int i = 0; i < table->natts && !state->read_columns; i++)
-    if (!TupleDescAttr(table, i)->attisdropped) state->read_columns = list_make1(TupleDescAttr(table, i));
-  if (!state->read_columns) elog(ERROR, "bug! the relation(\"%s\")  have no fields", state->table);
+  if (state->read_columns) return;
+  Form_pg_attribute column = first_readable_column(state->ss.ss_currentRelation);
+  if (!column) elog(ERROR, "bug! the relation(\"%s\")  have no fields", state->table);
+  state->read_columns = list_make1(column);
 }

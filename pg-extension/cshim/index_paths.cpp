@@ -186,9 +186,17 @@ static void add_paths_of_index(PlannerInfo* root, IndexOptInfo* index) {
       consider_join_clauses(root, matches, set->indexclauses[column]);
 }
 
+/// That is the one which a scan reads where rows are only counted.
+static bool can_read_first_column(const IndexOptInfo* index) {
+  Relation relation = index_open(index->indexoid, NoLock);
+  Oid type = TupleDescAttr(RelationGetDescr(relation), 0)->atttypid;
+  index_close(relation, NoLock);
+  return can_read_type(type);
+}
+
 static bool can_read(const IndexOptInfo* index) {
   return (index->relam == BTREE_AM_OID || index->relam == HASH_AM_OID) && index->nkeycolumns <= INDEX_MAX_KEYS &&
-         (!index->indpred || index->predOK) && !index->indexprs;
+         (!index->indpred || index->predOK) && !index->indexprs && can_read_first_column(index);
 }
 
 static void custom_indexscan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {

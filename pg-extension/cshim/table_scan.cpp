@@ -6,11 +6,28 @@
 #include "cshim/clauses.h"
 #include "cshim/target_list.h"
 #include "cshim/variables.h"
+#include "exports.h"
+
+bool can_read_type(Oid type) {
+  // The engine computes with intervals, but knows no form in which they are stored.
+  return type != INTERVALOID && custom_support_expr(as_node(makeVar(1, 1, type, -1, InvalidOid, 0)));
+}
+
+/// The columns of the relation's join clauses are among those of its target.
+static bool can_read_columns(const RelOptInfo* rel) {
+  List* exprs = list_make1(rel->reltarget->exprs);
+  for (RestrictInfo* restriction : each<RestrictInfo>(rel->baserestrictinfo))
+    exprs = lappend(exprs, restriction->clause);
+  for (Var* column : each<Var>(pull_var_clause(as_node(exprs), 0)))
+    if (!can_read_type(column->vartype)) return false;
+  return true;
+}
 
 bool can_scan(RelOptInfo* rel, const RangeTblEntry* rte) {
   return !is_dummy_rel(rel) && rte->rtekind == RTE_RELATION && !rte->inh && rte->relkind == RELKIND_RELATION &&
          bms_is_empty(rte->updatedCols) && rel->relshardid != InvalidOid &&
-         custom_support_restriction(rel->baserestrictinfo) && custom_support_targets(rel->reltarget);
+         custom_support_restriction(rel->baserestrictinfo) && custom_support_targets(rel->reltarget) &&
+         can_read_columns(rel);
 }
 
 int scan_parallelism(double pages) {

@@ -6,7 +6,10 @@
 /// The engine's work on a row costs this share of the host's.
 inline constexpr double engine_cpu_share = 0.4;
 
-/// Whether the relation is a sharded table that the query only reads, with filters and columns that the engine has.
+/// Whether the engine can read a table's column of the type.
+bool can_read_type(Oid type);
+/// Whether the relation is a sharded table that the query only reads, with filters that the engine has and columns that
+/// it can read.
 bool can_scan(RelOptInfo* rel, const RangeTblEntry* rte);
 
 // The rest is for the scans that read through a cursor of the remote executor.
