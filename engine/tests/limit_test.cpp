@@ -50,9 +50,7 @@ TEST(Limit, PassesTheRowsOfItsRangeAndTellsItsChildWhereThatEnds) {
            {literal(INT8, "8"), {}, "", no_end},
            {literal(INT8, "4"), literal(INT8, "0"), "[]", 4},
            {literal(INT8, "3"), literal(INT8, "0"), "", 3},
-           {literal(INT2, "-1"), literal(INT8, "5"), "", no_end},
-           {literal(INT8, "5"), literal(INT4, "-1"), "[5][67]", no_end},
-           {literal(FLOAT4, "-3"), literal(FLOAT8, "2.7"), "[01]", 2},
+           {literal(FLOAT4, "0.5"), literal(FLOAT8, "2.7"), "[01]", 2},
            {{}, literal(FLOAT8, "nan"), "[]", 0},
            {{}, literal(FLOAT4, "1e30"), "[012][345][67]", no_end},
        }) {

@@ -48,6 +48,12 @@ static void add_custom_limit_path(PlannerInfo* root, RelOptInfo* rel, Path* inpu
   add_custom_path(rel, path, side);
 }
 
+/// Such a LIMIT or OFFSET is an error, which the host's own node reports.
+static bool is_negative(PlannerInfo* root, Node* rows) {
+  const Const* value = reinterpret_cast<Const*>(estimate_expression_value(root, rows));
+  return IsA(value, Const) && !value->constisnull && DatumGetInt64(value->constvalue) < 0;
+}
+
 static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input_rel,
                                    RelOptInfo* final_rel, void*) {
   if (stage != UPPERREL_FINAL || !enable_custom_limit || has_pseudo_constant(input_rel)) return;
@@ -55,7 +61,7 @@ static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, R
   if (!target->exprs || !custom_support_targets(target)) return;
   const Query* query = root->parse;
   for (Node* rows : {query->limitCount, query->limitOffset})
-    if (rows && !custom_support_expr(rows)) return;
+    if (rows && (!custom_support_expr(rows) || is_negative(root, rows))) return;
   final_rel->relshardid = input_rel->relshardid;
   if (!query->limitCount && !query->limitOffset) return copy_remote_custom_path(final_rel, input_rel, target);
 

@@ -24,19 +24,21 @@ struct RowRange {
   bool complete() const { return seen >= end; }
 };
 
-/// A negative integer counts as a huge number of rows, a negative float or NaN as none.
-uint64_t row_count(const Value& value) {
+/// The value of the clause "LIMIT" or "OFFSET". NaN counts as no rows.
+uint64_t row_count(const Value& value, const std::string& clause) {
+  if (as_integer(value).value_or(0) < 0 || as_float(value).value_or(0) < 0)
+    throw Error::internal(clause + " must not be negative");
   if (auto rows = as_integer(value)) return *rows;
   if (auto rows = as_float(value)) return *rows >= 0x1p64 ? all_rows : *rows > 0 ? uint64_t(*rows) : 0;
   fault("internal error: entered unreachable code: invalid limit/offset value: " + debug_text(value));
 }
 
 RowRange evaluate_range(const Limit& node, const PlanExecuteContext& ctx) {
-  auto evaluate = [state = scalar_state(ctx)](const std::optional<Expr>& expr, uint64_t if_null) {
+  auto evaluate = [state = scalar_state(ctx)](const std::optional<Expr>& expr, const char* clause, uint64_t if_null) {
     std::optional<MatValue> value = expr ? (*expr)->eval(state) : std::nullopt;
-    return value ? row_count(lend(*value)) : if_null;
+    return value ? row_count(lend(*value), clause) : if_null;
   };
-  uint64_t offset = evaluate(node.offset, 0), limit = evaluate(node.limit, all_rows);
+  uint64_t offset = evaluate(node.offset, "OFFSET", 0), limit = evaluate(node.limit, "LIMIT", all_rows);
   return {.first = offset, .end = offset + std::min(limit, all_rows - offset)};
 }
 
