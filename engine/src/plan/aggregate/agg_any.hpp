@@ -43,7 +43,9 @@ struct AggregateAny : AggregateFunction {
   using State = AnyState<T>;
 
   AggregateAny() = default;
-  explicit AggregateAny(const ScalarAggref& call) : ty(call.typ_), input(first_argument(call)) {}
+  /// The call of a partial phase says BINARY, whatever its states are.
+  explicit AggregateAny(const ScalarAggref& call)
+      : ty(call.split == AggSplitKind::Initial ? type : call.typ_), input(first_argument(call)) {}
 
   StateLayout state_layout() const override { return StateLayout::of<State>(); }
 
