@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <regex>
 
 #include "small_tables.hpp"
@@ -76,6 +77,8 @@ TEST(Plans, Scans) {
       {"SELECT id FROM common", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
+      {"SELECT id FROM heap1 WHERE a::float8 < 'Infinity'::float8", no_sql, "!motion"},
+      {"SELECT id FROM heap1 WHERE r < 'NaN'::float4", sql_only, "!sql"},
       {"SELECT id, a, m FROM keyed1", "", "motion(index)", "Indexonly scan using keyed1_pkey"},
       {"SELECT t FROM keyed1 WHERE id = $1", no_sql, "motion(index)", "Indexonly scan using keyed1_pkey"},
       {"SELECT t FROM keyed1 WHERE 1 < a AND a <= 7", by_index, "motion(index)", "Index scan using by_a"},
@@ -109,6 +112,35 @@ TEST(Plans, ComparisonsDontDependOnWhoMakesThem) {
   // A parameter's value comes too late to keep its comparison here.
   EXPECT_EQ(judge().judge({where + "d < (SELECT date '10000-01-01')"}).complaint,
             "the server alone fails: storage nodes don't know the value 10000-01-01");
+}
+
+TEST(Plans, NoScanReadsAColumnThatItCant) {
+  // The node keeps them as texts.
+  auto create = [](host::TableDefinition table) {
+    judge().cluster.create_table(table);
+    table.columns[0].type = "interval";
+    table.columns[1].type = "bytea";
+    table.contents = {};
+    judge().cluster.server.create_table(table);
+  };
+  create({.name = "test.spans",
+          .columns = {{"iv", "text"}, {"raw", "text"}, {"a", "int4"}},
+          .indexes = {{"by_iv", {"iv"}}},
+          .shard = 1,
+          .contents = {{"1 day", "x", "1"}}});
+  create({.name = "test.only_spans",
+          .columns = {{"iv", "text"}, {"raw", "text"}},
+          .shard = 1,
+          .contents = {{"1 day", "x"}}});
+  check({
+      {"SELECT iv FROM spans", "", "!motion"},
+      {"SELECT iv FROM spans", sql_only, "!sql"},
+      {"SELECT a FROM spans WHERE timestamp '2000-01-01 00:00:00' + iv > timestamp '2000-01-01 00:00:00'", "",
+       "!motion"},
+      {"SELECT count(*) FROM spans", no_sql + "enable_custom_indexscan=off", "seq"},
+      {"SELECT count(*) FROM spans", no_sql + "enable_custom_seqscan=off", "!index"},
+      {"SELECT count(*) FROM only_spans", no_sql, "!seq"},
+  });
 }
 
 TEST(Plans, HashJoins) {
@@ -224,6 +256,27 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
 
+TEST(Plans, BoundsThatArentFinitePruneNothing) {
+  using host::Partitioning;
+  auto create = [](std::string name, Partitioning::Strategy by, std::vector<host::Partition> partitions) {
+    judge().cluster.create_table({.name = name,
+                                  .columns = {{"f", "float8"}},
+                                  .contents = {{"-1"}, {"5"}},
+                                  .partitioning = {by, "f", partitions}});
+  };
+  create("test.to_nan", Partitioning::Range, {{"test.to_nan_0", 1, {}, "0"}, {"test.to_nan_1", 1, "0", "NaN"}});
+  create("test.to_inf", Partitioning::Range, {{"test.to_inf_0", 1, {}, "0"}, {"test.to_inf_1", 1, "0", "Infinity"}});
+  create("test.of_nan", Partitioning::List,
+         {{.name = "test.of_nan_0", .shard = 1, .values = {"NaN"}},
+          {.name = "test.of_nan_1", .shard = 1, .is_default = true}});
+  const std::string five = " WHERE f = (SELECT count(*)::float8 FROM own)";
+  check({
+      {"SELECT f FROM to_nan" + five, sql_only, "sql,sql)"},
+      {"SELECT f FROM of_nan" + five, sql_only, "sql,sql)"},
+      {"SELECT f FROM to_inf" + five, no_sql, "append(seq,seq)"},
+  });
+}
+
 TEST(Plans, Aggregates) {
   const std::string large = no_sql + "heap1=1000000 ranged=1000000 listed=1000000 ";
   check({
@@ -234,6 +287,7 @@ TEST(Plans, Aggregates) {
       {"SELECT id, m, t, c, d, ts, r, count(*) FROM heap1 GROUP BY id, m, t, c, d, ts, r", large, "agg("},
       {"SELECT m, count(*) FROM heap1 GROUP BY m, s", large, "agg(agg(seq))"},
       {"SELECT count(*), sum(a), count(DISTINCT a) FROM nothing", no_sql + "nothing=1000000", "motion(agg(agg(seq)))"},
+      {"SELECT any(a) FROM heap1 WHERE a = 1", large, "agg(agg(seq))"},
       {"SELECT count(*) FROM keyed1", no_sql + "keyed1=1000000", "agg(index)"},
       {"SELECT sum(a * $1), a % 2 + 1 FROM heap1 GROUP BY a % 2", large, "agg(seq)"},
       {"SELECT count(DISTINCT a) + 1, sum(DISTINCT a), count(*) FROM heap1 HAVING count(DISTINCT a) > 1", large,
@@ -267,6 +321,10 @@ TEST(Plans, OrdersAndLimits) {
        "limit(sort(agg("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 LIMIT 7) x", "", "agg(subquery(limit("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
+      // Paths that the server passes on as they are, and frees when they lose: to its own sort, and to the engine's.
+      {"SELECT a, t FROM keyed1 ORDER BY a", "own_node_cost=0 random_page_cost=1000", "sort("},
+      {"SELECT a, t FROM keyed1 ORDER BY a", "", "sort("},
+      {"SELECT a + s + id FROM heap1 LIMIT ALL OFFSET 0", no_sql, "motion(limit(seq))"},
       {"SELECT FROM heap1 LIMIT 3", "", "!limit"},
       {"SELECT a = 1, id FROM heap1 ORDER BY 1, 2", "", "!sort"},
       {"SELECT a + 1 FROM heap1 WHERE $1 = 5 ORDER BY 1 LIMIT 1", "", "!sort"},
@@ -321,6 +379,65 @@ TEST(Plans, TimestampsWithAZone) {
        "using by_tz"},
       {"SELECT x.id, y.id FROM zoned x JOIN zoned y ON x.tz = y.tz", hashes, "motion(hash("},
   });
+}
+
+/// "first + term + term ...", each sum inside the next.
+std::string deep_sum(std::string first, const std::string& term, int terms) {
+  while (--terms > 0) first += " + " + term;
+  return first;
+}
+
+TEST(Plans, NothingIsShippedThatIsTooDeepToBeRead) {
+  const std::string large = no_sql + "heap1=1000000 keyed1=1000000 ";
+  std::vector<Case> cases;
+  for (int depth = 40; depth <= 80; depth++)
+    cases.push_back({"SELECT count(*) FROM heap1 WHERE " + deep_sum("id", "s", depth) + " > 3", large, ""});
+  // The other places of an expression: well within the limit, and on both sides of it.
+  for (int depth : {40, 50, 52, 54, 56, 58, 60, 64}) {
+    const std::string sum = deep_sum("x.id", "x.s", depth), zero = deep_sum("0", "($2 - 3)", depth);
+    for (auto [sql, settings, shape] : std::vector<std::array<std::string, 3>>{
+             {"SELECT sum(" + sum + ") FROM heap1 x", large, "motion(agg("},
+             {"SELECT s FROM heap1 x GROUP BY s HAVING sum(" + sum + ") > 3", large, "motion(agg("},
+             {"SELECT id FROM keyed1 ORDER BY id LIMIT 9 OFFSET " + zero, large, "motion(limit("},
+             {"SELECT " + sum + " FROM heap1 x, heap1 y ORDER BY 1", loops + "enable_custom_sort=off",
+              "motion(loop(sort("},
+             {"SELECT count(*) FROM heap1 x JOIN heap1 y ON y.b = " + sum, hashes, "motion(hash(seq"},
+             {"SELECT count(*) FROM heap1 x JOIN heap1 y ON y.b < " + sum, loops, "agg(loop(seq"},
+             {"SELECT x.id FROM heap1 x JOIN nested y ON y.id = " + sum, loops + "heap1=30 nested=3000000",
+              "motion(loop(seq,append("}})
+      cases.push_back({sql, settings, depth == 40 ? shape : ""});
+  }
+  std::string joins = "SELECT count(*) FROM heap1 t0";
+  for (int i = 1; i < 64; i++) {
+    std::string table = "t" + std::to_string(i);
+    joins += " JOIN heap1 " + table + " ON " + table + ".id = t" + std::to_string(i - 1) + ".id";
+    if (i == 30) cases.push_back({joins + " WHERE " + deep_sum("t0.id", "t0.s", 35) + " > 3", hashes, "motion(hash("});
+  }
+  cases.push_back({joins, hashes, "motion(hash("});
+  check(cases);
+}
+
+TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
+  auto error_of = [](const std::string& sql, const host::Parameter& value) -> std::string {
+    try {
+      judge().cluster.server.run(sql, {value});
+      return "none";
+    } catch (const host::Error& error) {
+      return error.message;
+    }
+  };
+  const host::Parameter negative = {"int8", "-1"}, infinite = {"float8", "Infinity"};
+  judge().configure("own_node_cost=1000000 " + no_sql);
+  for (auto [sql, value, error] : std::vector<std::tuple<std::string, host::Parameter, std::string>>{
+           {"SELECT id FROM heap1 LIMIT -1", negative, "LIMIT must not be negative"},  // the server's own
+           {"SELECT id FROM heap1 OFFSET -1", negative, "OFFSET must not be negative"},
+           {"SELECT id FROM heap1 LIMIT $1", negative, "Internal error LIMIT must not be negative "},
+           {"SELECT id FROM heap1 LIMIT $1 OFFSET $1", negative, "Internal error OFFSET must not be negative "},
+           {"SELECT id FROM heap1 WHERE f < $1", infinite,
+            "Internal error a parameter that is NaN or infinite can't be sent to a remote executor "},
+           // Only the join reads it, and that runs here.
+           {"SELECT x.id FROM heap1 x JOIN heap2 y ON x.a = y.a AND x.f + y.f < $1", infinite, "none"}})
+    EXPECT_EQ(error_of(sql, value), error) << sql;
 }
 
 TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
