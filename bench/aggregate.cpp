@@ -1,7 +1,7 @@
 // GROUP BY over the table t, in the plan that the planner would choose.
 
-#include "aggregation_plans.hpp"
 #include "bench.hpp"
+#include "fixtures/aggregation_plans.hpp"
 #include "scalar/function_register.hpp"
 #include "tables.hpp"
 #include "typ/decimal.hpp"

@@ -83,6 +83,9 @@ class Bench {
   std::string_view word_;
 };
 
+/// What a cancel may take. It stands in the place of a rival.
+constexpr double cancel_aim_ms = 100;
+
 /// Keeps the compiler from dropping a result that nobody reads.
 template <class T>
 inline void keep(const T& value) {

@@ -1,8 +1,8 @@
 // How long a plan goes on after its reader has left, at the worst of many moments. In the rival's place stands the aim.
 
-#include "aggregation_plans.hpp"
 #include "bench.hpp"
-#include "plan/sort/plan.hpp"
+#include "fixtures/aggregation_plans.hpp"
+#include "plan/sort/merge_sort.hpp"
 #include "tables.hpp"
 
 using namespace engine;
@@ -13,7 +13,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
-constexpr double aim = 100;  // milliseconds
 constexpr int moments = 20;
 enum { k, s, v, n };
 
@@ -58,8 +57,8 @@ void measure(const Bench& bench, const std::string& what, const std::function<Ta
     Run run = read_for((whole.last_block - whole.start) * moment / (moments + 1), plan(), row_limit);
     worst = std::max<Milliseconds>(worst, run.end - run.left);
   }
-  Bench::print(name, worst.count(), aim, "ms");
-  Bench::print("  giving its memory back", giving_back.count(), aim, "ms");
+  Bench::print(name, worst.count(), cancel_aim_ms, "ms");
+  Bench::print("  giving its memory back", giving_back.count(), cancel_aim_ms, "ms");
 }
 
 /// The first rows of u, in blocks of the given size.

@@ -4,10 +4,10 @@
 #include <thread>
 
 #include "bench.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/indexscan/indexscan.hpp"
 #include "plan/nestloop/nestloop.hpp"
 #include "plan/seqscan.hpp"
-#include "rows.hpp"
 #include "scalar/param.hpp"
 #include "testing/tables/memory_table.hpp"
 
@@ -165,8 +165,6 @@ double cursor_join(const Table& outer) {
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::microseconds seek_time(200);
-/// What a cancel may take, in place of a rival.
-constexpr double cancel_aim_ms = 100;
 std::atomic<size_t> slow_seeks;
 
 /// Takes its time over each seek, and finds nothing: no rows pile up that the node would have to send.
@@ -203,8 +201,8 @@ double milliseconds_to_end(JoinType type) {
 
 int main(int argc, char** argv) {
   Bench bench(argc, argv);
-  for (auto [name, type] : {std::pair("cancel/inner lookups, 0.2 ms a seek / the aim", JoinType::Inner),
-                            {"cancel/semi lookups, 0.2 ms a seek / the aim", JoinType::Semi}})
+  for (auto [name, type] : {std::pair("cancel/inner lookups, 0.2 ms a seek", JoinType::Inner),
+                            {"cancel/semi lookups, 0.2 ms a seek", JoinType::Semi}})
     if (bench.wants(name)) Bench::print(name, milliseconds_to_end(type), cancel_aim_ms, "ms");
 
   if (const char* name = "lookup/scan 10 M rows, half of them pass"; bench.wants(name)) {

@@ -2,7 +2,7 @@
 
 #include "bench.hpp"
 #include "plan/limit.hpp"
-#include "plan/sort/plan.hpp"
+#include "plan/sort/merge_sort.hpp"
 #include "tables.hpp"
 
 using namespace engine;

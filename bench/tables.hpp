@@ -1,8 +1,8 @@
 #pragma once
 // Our side of the rival's tables: blocks of 4096 rows, made at first use, for plans that are put together by hand.
 
+#include "fixtures/rows.hpp"
 #include "rival.hpp"
-#include "rows.hpp"
 
 struct BenchTable {
   engine::Types types;

@@ -23,10 +23,22 @@ std::string_view environment(const char* name) {
   return value ? value : "";
 }
 
+/// Users filter the log by targets, so these keep theirs although the files are called otherwise.
+constexpr std::pair<std::string_view, std::string_view> fixed_targets[] = {
+    {"engine/src/plan/hashjoin/bucket_tables", "engine::plan::hashjoin::algorithm"},
+    {"engine/src/plan/hashjoin/inner_buckets", "engine::plan::hashjoin::algorithm"},
+    {"engine/src/plan/hashjoin/probe_barrier", "engine::plan::hashjoin::utils"},
+    {"engine/src/plan/motion", "engine::plan::motion::motion"},
+    {"engine/src/plan/remotescan", "engine::plan::scan"},
+    {"engine/src/plan/sort/merge_sort", "engine::plan::sort::plan"},
+    {"engine/src/plan/sort/workers", "engine::plan::sort::plan"},
+};
+
 /// "engine::plan::limit" for "engine/src/plan/limit".
 std::string target_of(const LogPlace& place) {
-  if (!place.target.empty()) return std::string(place.target);
   std::string path = source_path(place.where), target;
+  for (auto [source, fixed] : fixed_targets)
+    if (path == source) return std::string(fixed);
   if (size_t sources = path.find("/src/"); sources != path.npos) path.erase(sources, 4);
   for (char c : path) c == '/' ? target += "::" : target += c;
   return target;

@@ -1,5 +1,6 @@
 #pragma once
-// The log. A record has a level, a target (the module it comes from) and a place in the source.
+// The log. A record has a level, a target (its source's path, with the exceptions in log.cpp) and a place in the
+// source.
 //
 //   log_line(Level::Info, "resize hashtable to ", slots);
 //
@@ -19,16 +20,12 @@ struct LogPlace {
   Level level;
   uint32_t line;
   std::source_location where;
-  std::string_view target = {};  // if it is not the path of the source
 
   LogPlace(Level level, std::source_location where = std::source_location::current())
       : level(level), line(where.line()), where(where) {}
   /// For a record that is known by its line and must keep it when the code moves.
   LogPlace(Level level, uint32_t line, std::source_location where = std::source_location::current())
       : level(level), line(line), where(where) {}
-  /// The same for a record that is known by its target.
-  LogPlace(Level level, std::string_view target, std::source_location where = std::source_location::current())
-      : level(level), line(where.line()), where(where), target(target) {}
 };
 
 /// Whether anything at all is written.

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "aggregation_plans.hpp"
-#include "failure.hpp"
+#include "fixtures/aggregation_plans.hpp"
+#include "fixtures/failure.hpp"
 #include "typ/decimal.hpp"
 
 using namespace engine;

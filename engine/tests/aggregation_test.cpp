@@ -6,10 +6,10 @@
 #include <map>
 #include <set>
 
-#include "aggregation_plans.hpp"
 #include "column/block_text.hpp"
 #include "column/murmur_hash.hpp"
-#include "failure.hpp"
+#include "fixtures/aggregation_plans.hpp"
+#include "fixtures/failure.hpp"
 #include "plan/aggregate/hash_deduplication.hpp"
 #include "plan/hashshuffle.hpp"
 #include "scalar/param.hpp"

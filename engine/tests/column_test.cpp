@@ -13,7 +13,7 @@
 #include "column/mutable_column.hpp"
 #include "column/short_bytes.hpp"
 #include "column/spill_file.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
 #include "scope.hpp"
 
 using namespace engine;

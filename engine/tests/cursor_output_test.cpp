@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "failure.hpp"
-#include "rows.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
 
 using namespace engine;
 using enum ColumnType;

@@ -4,13 +4,13 @@
 
 #include <thread>
 
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
 #include "foreign_executor/connection_pool.hpp"
 #include "plan/indexscan/indexscan.hpp"
 #include "plan/motion.hpp"
-#include "plan/scan.hpp"
+#include "plan/remotescan.hpp"
 #include "plan/seqscan.hpp"
-#include "rows.hpp"
 #include "scalar/param.hpp"
 #include "storage/connection.hpp"
 #include "testing/remote_executor.hpp"

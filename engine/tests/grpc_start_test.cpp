@@ -7,9 +7,9 @@
 #include <atomic>
 
 #include "async/job.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/resource_limit.hpp"
 #include "foreign_executor/client.hpp"
-#include "limited.hpp"
 #include "testing/loopback.hpp"
 
 using namespace engine;
@@ -61,10 +61,10 @@ TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   // This address is refused once gRPC has started, before there is a connection.
   const std::string nowhere = "nowhere";
   constexpr int plenty = 100;
-  std::unique_ptr<Limited> descriptors;
+  std::unique_ptr<ResourceLimit> descriptors;
   for (int spare = descriptors_of_sanitizer; spare < plenty; spare++) {
     descriptors.reset();
-    descriptors = std::make_unique<Limited>(RLIMIT_NOFILE, first_free + spare);
+    descriptors = std::make_unique<ResourceLimit>(RLIMIT_NOFILE, first_free + spare);
     if (!connecting_says(nowhere, " more descriptors: Too many open files")) break;
   }
   for (int spare = 0; spare < plenty; spare++, most_threads++) {
@@ -78,7 +78,7 @@ TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   std::string address = "http://127.0.0.1:" + std::to_string(nobody_listens.number());
   most_threads = 0;
   if (descriptors_of_sanitizer == 0) {
-    Limited none(RLIMIT_NOFILE, first_free);
+    ResourceLimit none(RLIMIT_NOFILE, first_free);
     EXPECT_TRUE(connecting_says(address, "Too many open files"));
   }
   EXPECT_TRUE(connecting_says(address, "Connection refused"));

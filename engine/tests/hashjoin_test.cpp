@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "datadir.hpp"
-#include "failure.hpp"
-#include "joins.hpp"
-#include "limited.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/joins.hpp"
+#include "fixtures/resource_limit.hpp"
 #include "plan/hashjoin/algorithm.hpp"
 #include "plan/hashjoin/join_keys.hpp"
 #include "scalar/param.hpp"
@@ -269,7 +269,7 @@ TEST_F(HashJoinTest, BucketsAreDoubledPast10MiBWhereThatHelps) {
 }
 
 TEST_F(HashJoinTest, JoinsMillionsOfEqualKeysAndManyBatchesWithFewFiles) {
-  Limited files(RLIMIT_NOFILE, 50);
+  ResourceLimit files(RLIMIT_NOFILE, 50);
   HashJoinState join = join_on(Inner, pair_types);
   auto rows = [&](int batches, std::vector<DataBlock> outer, std::vector<DataBlock> inner) {
     return count_rows(join_task(join, batches, source(pair_types, outer), source(pair_types, inner)));
@@ -328,7 +328,7 @@ TEST_F(HashJoinTest, EndsWithTheOneFailureAndCanRunAgain) {
   std::vector<DataBlock> blocks = numbered(100'000);
   EngineRT& runtime = EngineRT::get_instance();
   for (const auto& test : cases) {
-    Limited disk(RLIMIT_FSIZE, test.file_size);
+    ResourceLimit disk(RLIMIT_FSIZE, test.file_size);
     uint64_t id = spawn_task(
         join_task(test.join, 4, source(pair_types, blocks, test.outer), source(pair_types, blocks, test.inner)),
         workers(3));

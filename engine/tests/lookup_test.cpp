@@ -4,15 +4,15 @@
 
 #include <numeric>
 
-#include "failure.hpp"
-#include "joins.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/joins.hpp"
+#include "fixtures/pruning.hpp"
 #include "plan/append.hpp"
 #include "plan/indexscan/indexscan.hpp"
 #include "plan/nestloop/nl_batch.hpp"
 #include "plan/project.hpp"
 #include "plan/seqscan.hpp"
 #include "plan/series.hpp"
-#include "pruning.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/param.hpp"
 #include "testing/tables/memory_table.hpp"

@@ -4,9 +4,9 @@
 
 #include <cmath>
 
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/seqscan.hpp"
-#include "rows.hpp"
 
 namespace engine {
 namespace {

@@ -6,11 +6,11 @@
 #include <sys/socket.h>
 
 #include "column/column_io.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
+#include "fixtures/scripted_executor.hpp"
 #include "foreign_executor/connection_pool.hpp"
-#include "plan/scan.hpp"
-#include "rows.hpp"
-#include "scripted_executor.hpp"
+#include "plan/remotescan.hpp"
 #include "testing/loopback.hpp"
 
 using namespace engine;

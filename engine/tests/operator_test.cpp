@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "column/mutable_column.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/num_cast.hpp"

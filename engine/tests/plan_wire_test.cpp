@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/aggregate/aggfun.hpp"
 #include "plan/indexscan/comparator.hpp"
 #include "plan/prune/prune.hpp"
-#include "rows.hpp"
 #include "testing/remote_executor.hpp"
 
 using namespace engine;

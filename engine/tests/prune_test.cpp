@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "failure.hpp"
-#include "pruning.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/pruning.hpp"
 
 using namespace engine;
 using enum ColumnType;

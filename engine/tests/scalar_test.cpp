@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "column/mutable_column.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
 #include "scalar/aggref.hpp"
 #include "scalar/boolexpr.hpp"
 #include "scalar/coalesce.hpp"

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/indexscan/index_reader.hpp"
-#include "rows.hpp"
 #include "testing/tables/memory_table.hpp"
 
 using namespace engine;

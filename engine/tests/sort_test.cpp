@@ -8,15 +8,15 @@
 
 #include "collation/ctype_lib.hpp"
 #include "column/block_text.hpp"
-#include "failure.hpp"
-#include "limited.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/resource_limit.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/limit.hpp"
 #include "plan/sort/block_sort.hpp"
 #include "plan/sort/merge.hpp"
-#include "plan/sort/plan.hpp"
+#include "plan/sort/merge_sort.hpp"
 #include "plan/sort/topn.hpp"
 #include "plan/sort/workers.hpp"
-#include "rows.hpp"
 #include "stopwatch.hpp"
 #include "typ/decimal.hpp"
 
@@ -356,7 +356,7 @@ TEST(MergeSort, FailsWithItsInputOrItsFilesAndSendsNoRow) {
 
   // The files may hold a part of the input of a sort worker, or all of it but no partition of the last phase.
   for (rlim_t bytes : {20'000, 100'000}) {
-    Limited disk(RLIMIT_FSIZE, bytes);
+    ResourceLimit disk(RLIMIT_FSIZE, bytes);
     std::string error = first_output(sort_of(by_number, {INT4}, scattered_numbers(20000)));
     EXPECT_TRUE(error.ends_with(".sort\": File too large")) << error;
   }

@@ -7,8 +7,8 @@
 #include "async/barrier.hpp"
 #include "column/column_io.hpp"
 #include "datadir.hpp"
-#include "failure.hpp"
-#include "script.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/script.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;

@@ -3,7 +3,7 @@
 #include <boost/multiprecision/cpp_int.hpp>
 #include <random>
 
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
 #include "typ/datetime.hpp"
 #include "typ/decimal.hpp"
 #include "wire/wire.hpp"

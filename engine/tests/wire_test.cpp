@@ -7,7 +7,7 @@
 #include <random>
 
 #include "error_wire.hpp"
-#include "failure.hpp"
+#include "fixtures/failure.hpp"
 
 using namespace engine;
 using namespace std::literals;

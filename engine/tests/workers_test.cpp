@@ -12,10 +12,10 @@
 #include "column/row_keys.hpp"
 #include "column/spill_file.hpp"
 #include "datadir.hpp"
-#include "failure.hpp"
-#include "limited.hpp"
+#include "fixtures/failure.hpp"
+#include "fixtures/resource_limit.hpp"
+#include "fixtures/rows.hpp"
 #include "plan/project.hpp"
-#include "rows.hpp"
 #include "scalar/boolexpr.hpp"
 
 using namespace engine;
@@ -253,7 +253,7 @@ TEST(SpillFile, TouchesNoFileOfOthersAndSaysWhereItFails) {
   EXPECT_EQ(fs::file_size(folder + "/0"), 6u);
 
   {
-    Limited disk(RLIMIT_FSIZE, 4 << 20);
+    ResourceLimit disk(RLIMIT_FSIZE, 4 << 20);
     EXPECT_EQ(failure(append), "could not write spill file \"" + folder + "/2\": File too large");
   }
 

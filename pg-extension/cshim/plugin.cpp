@@ -1,6 +1,6 @@
 #include "cshim/plugin.h"
 
-#include "cshim/kinds.h"
+#include "cshim/kinds/all.h"
 #include "cshim/variables.h"
 
 void PG_init_body() {

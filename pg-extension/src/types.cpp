@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cshim/datums.h"
+#include "cshim/execution/datums.h"
 #include "error.hpp"
 #include "src/sys/setjump.hpp"
 #include "typ/decimal.hpp"

@@ -1,7 +1,7 @@
 // What crosses the border between host and engine: failures, values and expressions.
 
 #include "column/mutable_column.hpp"
-#include "engine/tests/failure.hpp"
+#include "engine/tests/fixtures/failure.hpp"
 #include "exports.h"
 #include "host/base/protect.hpp"
 #include "host/catalog/entries.hpp"
@@ -13,7 +13,7 @@
 #include "src/sys/setjump.hpp"
 #include "src/transform/transform.hpp"
 #include "src/types.hpp"
-#include "tests/host_memory.hpp"
+#include "tests/fixtures/host_memory.hpp"
 #include "typ/decimal.hpp"
 
 namespace engine {

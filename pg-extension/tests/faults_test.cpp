@@ -14,8 +14,8 @@
 #include <fstream>
 #include <future>
 
+#include "fixtures/small_tables.hpp"
 #include "host/host.h"
-#include "small_tables.hpp"
 
 #ifdef __SANITIZE_ADDRESS__
 constexpr int slowness = 3;  // of all code under the sanitizer

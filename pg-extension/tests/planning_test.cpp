@@ -1,18 +1,18 @@
 // What the planner's side of the kinds of nodes stands on.
 
-#include "cshim/clauses.h"
-#include "cshim/join_inputs.h"
-#include "cshim/kinds.h"
-#include "cshim/remote_paths.h"
-#include "cshim/shard.h"
-#include "cshim/target_list.h"
+#include "cshim/execution/shard.h"
+#include "cshim/kinds/all.h"
+#include "cshim/planning/clauses.h"
+#include "cshim/planning/join_inputs.h"
+#include "cshim/planning/remote_paths.h"
+#include "cshim/planning/target_list.h"
 #include "exports.h"
 #include "host/base/protect.hpp"
 #include "host/catalog/entries.hpp"
 #include "host/catalog/tables.hpp"
 #include "src/bind/bind.hpp"
 #include "testing/storage_node.hpp"
-#include "tests/host_memory.hpp"
+#include "tests/fixtures/host_memory.hpp"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <regex>
 
-#include "small_tables.hpp"
+#include "fixtures/small_tables.hpp"
 
 namespace {
 

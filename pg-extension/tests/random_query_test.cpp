@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "random_queries.hpp"
+#include "fixtures/random_queries.hpp"
 
 static uint64_t from_environment(const char* name, uint64_t otherwise) {
   const char* text = getenv(name);

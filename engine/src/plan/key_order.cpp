@@ -5,19 +5,6 @@
 
 namespace engine {
 
-std::optional<int64_t> as_integer(const Value& value) {
-  if (value.type == ColumnType::INT2) return std::get<int16_t>(value.payload);
-  if (value.type == ColumnType::INT4) return std::get<int32_t>(value.payload);
-  if (value.type == ColumnType::INT8) return std::get<int64_t>(value.payload);
-  return std::nullopt;
-}
-
-std::optional<double> as_float(const Value& value) {
-  if (value.type == ColumnType::FLOAT4) return std::get<float>(value.payload);
-  if (value.type == ColumnType::FLOAT8) return std::get<double>(value.payload);
-  return std::nullopt;
-}
-
 std::weak_ordering compare_texts(const std::string& collation, const Value& a, const Value& b,
                                  std::string (*show)(const Value&)) {
   const auto* found = collation::get_collation_by_name(collation);

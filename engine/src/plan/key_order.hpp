@@ -20,11 +20,6 @@ constexpr bool admits_equal(BTStrategy strategy) {
   return strategy != BTStrategy::BTLess && strategy != BTStrategy::BTGreater;
 }
 
-/// An integer of any width; none for a value of another type.
-std::optional<int64_t> as_integer(const Value& value);
-/// A float of either width; none for a value of another type.
-std::optional<double> as_float(const Value& value);
-
 /// The order of two texts under a collation. Where one is no text, the error shows both as `show` does.
 std::weak_ordering compare_texts(const std::string& collation, const Value& a, const Value& b,
                                  std::string (*show)(const Value&));

@@ -1,7 +1,6 @@
 #include "plan/limit.hpp"
 
 #include "plan/evaluate.hpp"
-#include "plan/key_order.hpp"
 
 namespace engine {
 

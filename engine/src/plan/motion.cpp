@@ -15,7 +15,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view log_target = "engine::plan::motion::motion";
 constexpr uint64_t no_row_limit = UINT64_MAX;
 constexpr auto longest_stop = 10s;
 
@@ -69,7 +68,7 @@ Error parse_err(const std::string& body) {
 /// The block in the body of any other reply of a run.
 DATABLOCK parse_block(const std::string& body) {
   TaskOutput output = read_output(body);
-  log_line({Level::Debug, log_target}, "recv data ", [&] { return output.debug_text(); });
+  log_line(Level::Debug, "recv data ", [&] { return output.debug_text(); });
   if (!std::holds_alternative<DATABLOCK>(output)) fault("internal error: entered unreachable code");
   DATABLOCK data = std::get<DATABLOCK>(std::move(output));
   for (Column& column : data.block.columns)
@@ -97,7 +96,7 @@ Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignEx
   if (ctx.reusable_state) co_return remote_task_in(ctx.reusable_state).remote_task_id;
 
   std::string plan = or_fault([&] { return wire::write(motion.task); });
-  log_line({Level::Debug, log_target}, "Plan serialized: ", [&] { return without_credentials(plan); });
+  log_line(Level::Debug, "Plan serialized: ", [&] { return without_credentials(plan); });
   ForeignResponse reply =
       co_await client.prepare(std::move(plan), wire::write(ctx.config), ctx.session->id, when_canceled(*ctx.session));
   if (reply.kind == ForeignResponse::FAILED) throw parse_err(reply.body);
@@ -132,10 +131,10 @@ TaskParams shipped_params(const Task& task, TaskParams params) {
 Async<ResponseStream> start_remote_run(const Motion& motion, PlanExecuteContext& ctx) {
   TaskParams values = shipped_params(*motion.task, ctx.params);
   std::string params = or_fault([&] { return wire::write(values); });
-  log_line({Level::Debug, log_target}, "Connect to ", motion.target_url);
+  log_line(Level::Debug, "Connect to ", motion.target_url);
   ForeignExecutorClient client = co_await get_connection(motion.target_url, when_canceled(*ctx.session));
   uint64_t id = co_await prepare(motion, ctx, client);
-  log_line({Level::Debug, log_target}, "Send serialized plan to ", motion.target_url);
+  log_line(Level::Debug, "Send serialized plan to ", motion.target_url);
   ResponseStream replies =
       co_await client.execute(id, std::move(params), ctx.row_limit.value_or(no_row_limit), when_canceled(*ctx.session));
   put_connection(motion.target_url, std::move(client));  // other calls may share the connection with the stream
@@ -167,13 +166,12 @@ Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint
   GiveUp too_late = give_up_after(longest_stop);
   try {
     ForeignExecutorClient client = co_await get_connection(address, too_late);
-    log_line({Level::Debug, log_target}, "Send command 'STOP' to ", address);
+    log_line(Level::Debug, "Send command 'STOP' to ", address);
     ForeignResponse reply = co_await client.stop(id, too_late);
     put_connection(address, std::move(client));
     co_return reply;
   } catch (const GivenUp&) {
-    log_line({Level::Error, log_target}, "No answer to command 'STOP' from ", address, " within ", longest_stop.count(),
-             " seconds");
+    log_line(Level::Error, "No answer to command 'STOP' from ", address, " within ", longest_stop.count(), " seconds");
     co_return std::nullopt;
   }
 }
@@ -193,7 +191,7 @@ Async<void> Motion::execute(PlanExecuteContext& ctx) const {
     ResponseStream replies = co_await start_remote_run(*this, ctx);
     co_await pass_on(*this, ctx, std::move(replies));
   } catch (const GivenUp&) {
-    log_line({Level::Info, log_target}, "Session is marked canceled, break loop..");
+    log_line(Level::Info, "Session is marked canceled, break loop..");
   }
 }
 

@@ -7,10 +7,10 @@
 #include "plan/motion.hpp"
 #include "plan/nestloop/nestloop.hpp"
 #include "plan/project.hpp"
-#include "plan/scan.hpp"
+#include "plan/remotescan.hpp"
 #include "plan/seqscan.hpp"
 #include "plan/series.hpp"
-#include "plan/sort/plan.hpp"
+#include "plan/sort/merge_sort.hpp"
 #include "plan/sort/workers.hpp"
 #include "plan/unique.hpp"
 

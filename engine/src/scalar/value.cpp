@@ -49,6 +49,19 @@ static std::string named(std::string_view name, const Value& value) {
   return text + ")";
 }
 
+std::optional<int64_t> as_integer(const Value& value) {
+  if (value.type == ColumnType::INT2) return std::get<int16_t>(value.payload);
+  if (value.type == ColumnType::INT4) return std::get<int32_t>(value.payload);
+  if (value.type == ColumnType::INT8) return std::get<int64_t>(value.payload);
+  return std::nullopt;
+}
+
+std::optional<double> as_float(const Value& value) {
+  if (value.type == ColumnType::FLOAT4) return std::get<float>(value.payload);
+  if (value.type == ColumnType::FLOAT8) return std::get<double>(value.payload);
+  return std::nullopt;
+}
+
 std::string debug_text(const Value& value) { return named(name_of(value.type), value); }
 std::string debug_text(const MatValue& value) { return named(wire_name(value.type), lend(value)); }
 

@@ -31,6 +31,11 @@ std::optional<MatValue> materialize(const std::optional<Value>& value);
 Value lend(const MatValue& value);
 std::optional<Value> lend(const std::optional<MatValue>& value);
 
+/// An integer of any width; none for a value of another type.
+std::optional<int64_t> as_integer(const Value& value);
+/// A float of either width; none for a value of another type.
+std::optional<double> as_float(const Value& value);
+
 /// The name and the payload: "INT4(42)", "BINARY([97, 98])". The date of a `MatValue` is called "DATA".
 std::string debug_text(const Value& value);
 std::string debug_text(const MatValue& value);

@@ -2,7 +2,7 @@
 // From the plan states of custom nodes to engine tasks. Each kind has a binder here, which makes the
 // engine's node with a `TaskBuilder`.
 
-#include "cshim/kinds.h"
+#include "cshim/kinds/all.h"
 #include "src/transform/transform.hpp"
 #include "task.hpp"
 

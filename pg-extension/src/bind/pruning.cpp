@@ -1,6 +1,6 @@
 #include "src/bind/pruning.hpp"
 
-#include "cshim/signatures.h"
+#include "cshim/planning/signatures.h"
 #include "src/comparator.hpp"
 #include "src/sys/setjump.hpp"
 #include "src/types.hpp"

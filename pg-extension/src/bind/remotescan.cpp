@@ -1,4 +1,4 @@
-#include "plan/scan.hpp"
+#include "plan/remotescan.hpp"
 #include "src/bind/bind.hpp"
 #include "src/types.hpp"
 

@@ -1,4 +1,4 @@
-#include "plan/sort/plan.hpp"
+#include "plan/sort/merge_sort.hpp"
 #include "src/bind/bind.hpp"
 
 namespace engine {

@@ -1,6 +1,6 @@
 #include "src/sys/guard.hpp"
 
-#include "cshim/report.h"
+#include "cshim/execution/report.h"
 #include "error.hpp"
 #include "host/host.h"
 

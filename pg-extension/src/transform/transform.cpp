@@ -1,7 +1,7 @@
 #include "src/transform/transform.hpp"
 
 #include "collation/ctype_lib.hpp"
-#include "cshim/signatures.h"
+#include "cshim/planning/signatures.h"
 #include "log.hpp"
 #include "scalar/aggref.hpp"
 #include "scalar/boolexpr.hpp"

@@ -6,8 +6,6 @@
 
 namespace engine {
 
-static constexpr std::string_view log_target = "engine::plan::hashjoin::algorithm";
-
 namespace {
 
 /// The rows of one table while they are collected.
@@ -52,7 +50,7 @@ Async<HashTables> build_hashtable(PlanExecuteContext& ctx, const HashJoinState& 
   HashTables tables;
   TableRows rows(join, bucket.types(), bucket.rows());
   while (auto chunk = bucket.take_chunk()) {
-    log_line({Level::Debug, log_target}, "build hash table for bucket0: ", [&] { return chunk->data.debug_text(); });
+    log_line(Level::Debug, "build hash table for bucket0: ", [&] { return chunk->data.debug_text(); });
     if (rows.bytes() + chunk->estimate_mem_size() > max_bytes) tables.push_front(rows.take_table());
     rows.add(*chunk);
     co_await give_way(ctx);

@@ -5,8 +5,6 @@
 
 namespace engine {
 
-static constexpr std::string_view log_target = "engine::plan::hashjoin::algorithm";
-
 /// One row in so many is counted, from the front of each chunk. Hashing all of them again would slow every build.
 static constexpr size_t sample_ratio = 8;
 
@@ -60,7 +58,7 @@ void InnerBuckets::scale_up(size_t outgrown_count) {
   std::unique_lock lock(mutex_);
   if (current_.size() != outgrown_count) return;  // another worker was faster
   Buckets more = create_buckets(types_, std::max(2 * outgrown_count, concurrency_));
-  log_line({Level::Info, log_target}, "scale buckets from ", current_.size(), " to ", more.size());
+  log_line(Level::Info, "scale buckets from ", current_.size(), " to ", more.size());
   retired_ = std::exchange(current_, std::move(more));
   for (Bucket& bucket : retired_) bucket.mark_readonly();
   for (auto& rows : rows_by_part_) rows = 0;  // they are counted again as they move over
@@ -79,7 +77,7 @@ std::optional<Chunk> InnerBuckets::take_retired() {
   std::unique_lock lock(mutex_);
   if (retired_.size() == count_when_drained) {  // or another worker was faster
     retired_.clear();
-    log_line({Level::Info, log_target}, "scale buckets completed");
+    log_line(Level::Info, "scale buckets completed");
   }
   return std::nullopt;
 }

@@ -5,8 +5,6 @@
 
 namespace engine {
 
-static constexpr std::string_view log_target = "engine::plan::hashjoin::utils";
-
 std::vector<std::shared_ptr<ProbeBarrier>> ProbeBarrier::create(size_t participants) {
   auto inner = std::make_shared<Inner>();
   std::vector<std::shared_ptr<ProbeBarrier>> handles;
@@ -20,13 +18,13 @@ ProbeBarrier::ProbeBarrier(std::shared_ptr<Inner> inner) : inner_(std::move(inne
 
 ProbeBarrier::~ProbeBarrier() {
   if (consumed_) return;
-  log_line({excused_ ? Level::Debug : Level::Error, log_target},
+  log_line(excused_ ? Level::Debug : Level::Error,
            "poison the probe barrier, the remain of paricipants = ", inner_->remain--);
 }
 
 Async<bool> ProbeBarrier::wait() {
   if (std::exchange(consumed_, true)) fault("assertion failed: !self.consumed");
-  log_line({Level::Debug, log_target}, "waiting for probe barrier, the remain of paricipants = ", inner_->remain--);
+  log_line(Level::Debug, "waiting for probe barrier, the remain of paricipants = ", inner_->remain--);
   try {
     co_await guard_.detach_and_wait();
   } catch (const Error&) {

@@ -1,7 +1,6 @@
 #include "plan/indexscan/key_value.hpp"
 
 #include "error.hpp"
-#include "plan/key_order.hpp"
 
 namespace engine {
 

@@ -3,7 +3,6 @@
 #include <bit>
 
 #include "error.hpp"
-#include "plan/key_order.hpp"
 
 namespace engine {
 

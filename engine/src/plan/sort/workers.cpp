@@ -7,9 +7,6 @@
 
 namespace engine {
 
-/// In the log, the workers speak as their node.
-constexpr std::string_view log_target = "engine::plan::sort::plan";
-
 static SBlocks sort_one(const Sort& sort, DataBlock block, BlockMgr& store) {
   KeyedBlock rows = with_entries(sort, std::move(block));
   std::vector<uint64_t> numbers = sort_common(sort, rows);
@@ -43,7 +40,7 @@ Async<void> LocalSort::execute(PlanExecuteContext& ctx) const {
 
   Stopwatch sorting;
   Runs runs = co_await sort_blocks(ctx, sort, *part.current);
-  log_line({Level::Info, log_target}, "local sort: ", part_id, ", time elapsed: ", sorting.elapsed_text(), " ");
+  log_line(Level::Info, "local sort: ", part_id, ", time elapsed: ", sorting.elapsed_text(), " ");
 
   for (size_t phase = 1; runs.size() > 1; phase++) {
     Stopwatch merging;
@@ -52,8 +49,8 @@ Async<void> LocalSort::execute(PlanExecuteContext& ctx) const {
     for (const MergePartition& pair : merge.get_partitions(MergeState::whole_pairs))
       co_await merge_partition(ctx, merge, pair, *result);
     runs = MergeResult::merge_and_finalize({&result, 1});
-    log_line({Level::Info, log_target}, "local merge ", part_id, " of phase ", phase,
-             ", time elapsed: ", merging.elapsed_text(), " ");
+    log_line(Level::Info, "local merge ", part_id, " of phase ", phase, ", time elapsed: ", merging.elapsed_text(),
+             " ");
   }
   if (!runs.empty()) part.result = std::move(runs[0]);
 }

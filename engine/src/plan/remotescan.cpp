@@ -1,0 +1,28 @@
+#include "plan/remotescan.hpp"
+
+#include "log.hpp"
+#include "plan/evaluate.hpp"
+#include "storage/block_reader.hpp"
+#include "storage/statement_values.hpp"
+
+namespace engine {
+
+Async<void> RemoteScan::execute(PlanExecuteContext& ctx) const {
+  log_line(Level::Debug, "execute query: \"", query, "\" on ",
+           [&] { return without_credentials(wire::write(database_url)); });
+  auto unwanted = [&] { return ctx.session->canceled() || ctx.output.closed(); };
+  StorageConnection node = co_await StorageConnection::open(database_url, unwanted);
+
+  std::vector<std::optional<MatValue>> params;
+  for (const Expr& param : query_params) params.push_back(param->eval(scalar_state(ctx)));
+  StatementValues values(std::move(params));
+  co_await node.execute(query, values.buffers());
+
+  BlockReader rows(node, result_type);
+  while (auto block = co_await rows.next()) {
+    filter(ctx, quals, *block);
+    co_await send(ctx, project(ctx, targetlist, std::move(*block)));
+  }
+}
+
+}  // namespace engine
