@@ -1,5 +1,5 @@
 // Whole queries on a cluster, from their SQL text to their last row, beside the rival with the same tables in its own
-// memory. Half of t is on each shard, and d is on the first. All settings are at their defaults.
+// memory. The large tables are split over both shards, and d is on the first. All settings are at their defaults.
 
 #include <unistd.h>
 
@@ -26,6 +26,11 @@ constexpr Case cases[] = {
     {"query/sort 1 M rows by v, k", "SELECT k, v, s, n FROM t WHERE s < 100 ORDER BY v, k", true},
 };
 
+constexpr Case selective_filter = {"query/filter by decimals and texts, 1 row in 100",
+                                   "SELECT count(*), sum(v) FROM priced WHERE price >= 1000.50 AND price < 3000 AND "
+                                   "discount >= 0.05 AND discount <= 0.07 AND n < 'name3'",
+                                   false};
+
 struct Checksum {
   bool ordered;
   double sum = 0, position = 0;
@@ -44,21 +49,30 @@ void copy_from_rival(Cluster& cluster, const host::TableDefinition& table,
   std::filesystem::remove_all(folder);
 }
 
-void create_t(Cluster& cluster) {
-  const std::string middle = std::to_string(RowOfD::rows / 2);
-  copy_from_rival(
-      cluster,
-      {.name = "bench.t",
-       .columns = {{.name = "k", .type = "int8", .distinct = 1'000'000},
-                   {.name = "s", .type = "int4", .distinct = 1000},
-                   {.name = "v", .type = "float8", .distinct = 100'000},
-                   {.name = "n", .type = "text", .distinct = 1'000'000}},
-       .rows = RowOfT::rows,
-       .partitioning = {host::Partitioning::Range,
-                        "k",
-                        {{.name = "bench.t1", .shard = 1, .to = middle},
-                         {.name = "bench.t2", .shard = 2, .from = middle}}}},
-      {{"bench.t1", "SELECT * FROM t WHERE k < " + middle}, {"bench.t2", "SELECT * FROM t WHERE k >= " + middle}});
+/// The rival's table of this name, with the lower half of its keys k on the first shard and the rest on the second.
+void create_split_table(Cluster& cluster, const std::string& name, std::vector<host::Column> columns) {
+  const std::string middle = std::to_string(RowOfD::rows / 2), table = "bench." + name,
+                    select = "SELECT * FROM " + name;
+  copy_from_rival(cluster,
+                  {.name = table,
+                   .columns = std::move(columns),
+                   .rows = RowOfT::rows,
+                   .partitioning = {host::Partitioning::Range,
+                                    "k",
+                                    {{.name = table + "1", .shard = 1, .to = middle},
+                                     {.name = table + "2", .shard = 2, .from = middle}}}},
+                  {{table + "1", select + " WHERE k < " + middle}, {table + "2", select + " WHERE k >= " + middle}});
+}
+
+const host::Column k{.name = "k", .type = "int8", .distinct = 1'000'000},
+    s{.name = "s", .type = "int4", .distinct = 1000}, v{.name = "v", .type = "float8", .distinct = 100'000},
+    n{.name = "n", .type = "text", .distinct = 1'000'000};
+
+/// The rows of t, with two decimals in the place of s.
+void create_priced(Cluster& cluster) {
+  ask_rival(R"(CREATE TABLE priced AS
+               SELECT k, v, n, v::DECIMAL(12, 2) AS price, (s % 11 / 100)::DECIMAL(4, 2) AS discount FROM t)");
+  create_split_table(cluster, "priced", {k, v, n, {"price", "numeric(12,2)"}, {"discount", "numeric(4,2)"}});
 }
 
 void create_d(Cluster& cluster) {
@@ -120,11 +134,13 @@ int main(int argc, char** argv) {
   Bench bench(argc, argv);
   constexpr std::string_view lookup = "query/one row by its key (rival: its storage node)";
   bool needs_t = std::ranges::any_of(cases, [&](const Case& query) { return bench.wants(query.name); });
-  if (!needs_t && !bench.wants(lookup)) return 0;
+  if (!needs_t && !bench.wants_any({selective_filter.name, lookup})) return 0;
 
   Cluster cluster;
   create_d(cluster);
-  if (needs_t) create_t(cluster);
+  if (needs_t) create_split_table(cluster, "t", {k, s, v, n});
   for (const Case& query : cases) compare_with_rival(bench, cluster.server, query);
+  if (bench.wants(selective_filter.name)) create_priced(cluster);
+  compare_with_rival(bench, cluster.server, selective_filter);
   if (bench.wants(lookup)) compare_lookups(bench, cluster, lookup);
 }
