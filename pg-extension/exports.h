@@ -16,7 +16,7 @@ void _PG_init();
 
 /// Switches the allocator's heap profile on or off.
 void set_prof_active(bool active);
-/// Writes the heap profile to "profile.out" in the server's directory.
+/// Writes the heap profile to "profile.out" in the host's directory.
 void dump_profile();
 /// Sets where the engine puts its temporary files; false if there is no such place.
 bool set_datadir(const char* path);

@@ -1,6 +1,11 @@
 #pragma once
-// The two kinds of failure. An `Error` happens at run time and travels to the user; a `Fault` is a broken
-// invariant of our own. Both are thrown, and caught only at a task's boundary and at an exported function.
+// The two kinds of failure. An `Error` is a failure at run time. A `Fault` also names its place in the source and shows
+// a backtrace: it is a broken invariant, or one of a few failures that users and peers know in that form, among them an
+// integer division by zero and an executor that can't be reached.
+//
+// Both are thrown, and end at a task's boundary or at an exported function. Code in between catches them only to carry
+// them to another coroutine, to reword them, or where nobody is left to be told, as of an executor that is lost while a
+// heartbeat or an unattended STOP is on its way (session.cpp, plan/motion.cpp).
 
 #include <cstdint>
 #include <exception>

@@ -14,7 +14,7 @@
 
 namespace engine {
 
-/// What all tasks of one query share, here and on remote executors.
+/// One query, not a client's session: what the tasks below one topmost custom node share, here and on remote executors.
 class Session {
  public:
   using RemoteTasks = std::unordered_map<std::string, std::set<uint64_t>>;  // task ids by executor address
@@ -29,7 +29,7 @@ class Session {
   /// Long loops look at this once a round.
   bool canceled() const { return canceled_; }
 
-  /// Adds to what is recorded under the id. Tasks may share one.
+  /// Despite its name it adds to what is recorded under the id: tasks may share one.
   void set_instrument(uint64_t task_id, const Instrumentation& instrumentation);
   std::optional<Instrumentation> get_instrument(uint64_t task_id) const;
   Instruments instruments() const;
@@ -45,7 +45,7 @@ class Session {
   RemoteTasks remote_tasks_;
 };
 
-/// The sessions of this process.
+/// The sessions of this process: the queries that it runs.
 class SessionManger {
  public:
   static SessionManger& get_instance();

@@ -19,7 +19,7 @@ std::string Task::text() const { return name + "@" + std::to_string(task_id); }
 
 namespace {
 
-/// The lines by which readers of the log know these records.
+/// The line numbers that the log shows for these records. They are fixed, and don't follow the code when it moves.
 enum : uint32_t {
   STOP_WAITS = 316,
   TASK_BEGINS = 371,

@@ -50,7 +50,7 @@ void deliver(const DATABLOCK& output, BatchContext* context) {
   const DataBlock& block = output.block;
   size_t columns = context->size, rows = block.num_rows();
   if (rows == 0) return;
-  // The server would take what is left over from an earlier row for the missing values, pointers too.
+  // The host would take what is left over from an earlier row for the missing values, pointers too.
   if (block.columns.size() < columns)
     throw Error::internal("a block of " + std::to_string(block.columns.size()) + " columns where the server expects " +
                           std::to_string(columns));

@@ -1,4 +1,4 @@
-// What the server calls when it loads the module. It forks afterwards: nothing here may start a thread.
+// What the host calls when it loads the module. It forks afterwards: nothing here may start a thread.
 
 #include "cshim/plugin.h"
 #include "datadir.hpp"

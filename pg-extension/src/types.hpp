@@ -1,10 +1,10 @@
 #pragma once
 // The types that host and engine both have, and how their values cross: one row per type, in types.cpp.
 //
-// The way of a value, a timestamp for example, from a storage node to the server:
+// The way of a value, a timestamp for example, from a storage node to the host:
 //   1. engine/src/storage/block_reader.cpp turns its fields into microseconds since 2000-01-01, in a column;
-//   2. `deliver` (delivery.cpp) calls the type's `to_datum` for each row. The server counts alike, so that only copies;
-//   3. `fill_cache` (cshim/cache.cpp) keeps the row until the server asks for it.
+//   2. `deliver` (delivery.cpp) calls the type's `to_datum` for each row. The host counts alike, so that only copies;
+//   3. `fill_cache` (cshim/execution/cache.cpp) keeps the row until the host asks for it.
 // Constants and parameters go the other way, through `from_datum`.
 
 #include "host/host.h"

@@ -27,7 +27,8 @@ class DataBlock {
   size_t num_rows() const { return columns.empty() ? 0 : columns[0].len(); }
   const Column& column(size_t i) const;
 
-  /// Keeps the rows for which the BOOL column is valid and true. If that is every row, nothing is touched.
+  /// Keeps the rows for which the BOOL column is valid and true, and despite its name keeps their order. If that is
+  /// every row, nothing is touched.
   void shrink_unordered(const Column& filter);
   /// Shares the rows' memory.
   DataBlock slice(size_t offset, size_t len) const;

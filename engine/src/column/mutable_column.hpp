@@ -47,7 +47,7 @@ class MutableColumn {
   /// Appends one row per pair.
   void extend_pairs(std::span<const IndexPair> pairs, std::span<const Column* const> sources);
 
-  /// Freezes the rows into a column and leaves the builder empty, ready to be filled again.
+  /// Read "take": moves the rows out into a column and leaves the builder empty, ready to be filled again.
   Column task_as_column();
 
  private:

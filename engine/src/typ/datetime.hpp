@@ -1,6 +1,6 @@
 #pragma once
 // Dates, times and intervals are plain counts, and columns store them as such. They count from 2000-01-01 in the
-// Gregorian calendar, which is taken to hold for all times. So does the server: a date, time or timestamp reaches it
+// Gregorian calendar, which is taken to hold for all times. So does the host: a date, time or timestamp reaches it
 // unchanged (pg-extension/src/types.hpp shows the way).
 
 #include <compare>

@@ -91,7 +91,8 @@ static bool SetupCustomAggBuildContext(Grouping& grouping) {
   }
   if (grouping.having && !custom_support_non_group(grouping, as_node(grouping.having))) return false;
   set_pathtarget_cost_width(root, grouping.target_partial);
-  // The engine has a row for each group only where it keeps something for it.
+  // The engine puts out a group as its aggregates and the columns that its keys read. With neither, as in
+  // `SELECT 1 FROM t GROUP BY 1`, its blocks would have no columns, and so no rows.
   return grouping.agg_costs.numAggs > 0 || pull_var_clause(as_node(grouping.keys), 0);
 }
 

@@ -42,7 +42,8 @@ static JoinCostWorkspace initial_cost_custom_hashjoin(const HashJoinInputs& join
     build += pages_of(inner) * seq_page_cost;
     probe += (2 * pages_of(outer) + pages_of(inner)) * seq_page_cost;
   }
-  double per_worker = 0.6 / custom_hashjoin_parallelism;
+  constexpr double discount = 0.6;
+  double per_worker = discount / custom_hashjoin_parallelism;
   Cost startup = inner->total_cost + outer->startup_cost + per_worker * build;
   Cost run = outer->total_cost - outer->startup_cost + per_worker * probe;
   return {startup, startup + run, run};
@@ -102,7 +103,7 @@ static void cost_custom_hashjoin_path(const HashJoinInputs& join, Path* path, co
 
 // ---- paths ----
 
-/// Null if the two can't be joined so, or if the path has no chance in its list.
+/// Null if the two can't be joined so, or if the path has no chance among those of its side.
 static Path* try_custom_hashjoin_path(const HashJoinInputs& join, Path* outer, Path* inner, Side side) {
   if (parameterized_by(outer, join.innerrel) || parameterized_by(inner, join.outerrel)) return nullptr;
   Relids required_outer = bms_union(PATH_REQ_OUTER(outer), PATH_REQ_OUTER(inner));

@@ -27,7 +27,7 @@ struct CustomMotion {
 void create_custom_motion_path(RelOptInfo* rel, Path* child, Oid shard);
 Oid get_custom_motion_source_shard(Path* motion);
 
-/// Offers a motion over each path of the kind in the relation's second list.
+/// Offers a motion over each of the relation's remote paths that is of the kind.
 template <class Kind>
 void add_motions(RelOptInfo* rel) {
   for (Path* path : each<Path>(remote_pathlist(rel)))

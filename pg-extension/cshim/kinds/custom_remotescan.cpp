@@ -8,7 +8,9 @@
 
 using Kind = CustomNode<CustomRemoteScan>;
 
-/// Offers an alternative to each of the host's own remote paths.
+static constexpr double share_of_host_cost = 0.9;
+
+/// Offers an alternative to each of the host's own scans by SQL (`RemotePath`). These are local paths.
 static void custom_scan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (!enable_custom_sqlscan || !can_scan(rel, rte)) return;
   List* paths = NIL;
@@ -17,8 +19,8 @@ static void custom_scan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, Rang
     if (remote->limitOffset || remote->path.param_info || remote->path.parallel_aware) continue;
     Assert(!remote->isjoin);
     CustomPath* path = Kind::path_over(rel, &flat_copy(remote)->path);  // the host frees paths that lose
-    path->path.startup_cost *= 0.9;
-    path->path.total_cost *= 0.9;
+    path->path.startup_cost *= share_of_host_cost;
+    path->path.total_cost *= share_of_host_cost;
     paths = lappend(paths, path);
   }
   for (Path* path : each<Path>(paths)) add_path(rel, path);

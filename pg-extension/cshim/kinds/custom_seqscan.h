@@ -1,5 +1,6 @@
 #pragma once
-// The sequential scan: all rows of a table, read next to its shard.
+// The sequential scan: all rows of a table without a primary key, read next to its shard. A table that has one lies in
+// its primary index, and is read whole by an index scan without keys.
 
 #include "cshim/planning/table_scan.h"
 

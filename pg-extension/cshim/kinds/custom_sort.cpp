@@ -97,7 +97,8 @@ void add_custom_sort_path(PlannerInfo* root, RelOptInfo* rel, Path* input, PathT
             limit_tuples);
   if (custom_sort_parallelism > 1) {
     constexpr Cost starting_workers = 10;
-    double share = 1 / (1.68 * std::log(custom_sort_parallelism) + 1);
+    constexpr double gain_per_log_of_workers = 1.68;
+    double share = 1 / (gain_per_log_of_workers * std::log(custom_sort_parallelism) + 1);
     path->startup_cost = input->total_cost + (path->startup_cost - input->total_cost) * share;
     path->total_cost = input->total_cost + std::max(starting_workers, (path->total_cost - input->total_cost) * share);
   }

@@ -12,8 +12,9 @@ static Path* create_custom_subquery_path(PlannerInfo* root, RelOptInfo* rel, Pat
       convert_subquery_pathkeys(root, rel, subpath->pathkeys, make_tlist_from_pathtarget(subpath->pathtarget));
   SubqueryScanPath* scan = create_subqueryscan_path(root, rel, subpath, pathkeys, rel->lateral_relids);
   Path* path = &Kind::path_over(rel, &scan->path)->path;
-  path->startup_cost *= 0.8;
-  path->total_cost *= 0.8;
+  constexpr double share_of_host_cost = 0.8;
+  path->startup_cost *= share_of_host_cost;
+  path->total_cost *= share_of_host_cost;
   return path;
 }
 

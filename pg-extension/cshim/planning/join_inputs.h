@@ -10,7 +10,7 @@ struct JoinInputs {
   JoinType jointype;
   JoinPathExtraData* extra;
 
-  /// Whether the engine can do this join. If so, the cheapest paths of the inputs' second lists are chosen.
+  /// Whether the engine can do this join. If so, the inputs' cheapest remote paths are chosen.
   bool prepare() const;
   /// Whether one shard has both inputs. If so, it becomes the join's.
   bool meet_on_a_shard() const;

@@ -1,10 +1,10 @@
 #pragma once
-// A relation's second list of paths: those whose plans run next to a shard. They can't be planned here as they are;
-// others are built on them.
+// A relation's remote paths: those whose plans run next to a shard. The host doesn't know this list and never picks
+// from it. Other remote paths are built on them, and a motion over one makes it a local path, in the host's own list.
 
 #include "cshim/lists.h"
 
-/// Where the plan of a path runs, and so in which of the two lists it is.
+/// Where the plan of a path runs, and so whether it is in the host's list or among the remote paths.
 enum class Side { Local, Remote };
 
 struct CustomRemotePaths {
@@ -17,19 +17,19 @@ struct CustomRemotePaths {
   List* sort_inputs;         // copies of the custom paths in the relation's own list (custom_sort.cpp)
 };
 
-/// Null without a second list.
+/// Null if nothing is kept for the relation.
 CustomRemotePaths* get_remote_custom_paths(const RelOptInfo* rel);
 /// Null for a relation of a foreign wrapper, which has its own use for the field.
 CustomRemotePaths* make_remote_custom_paths(RelOptInfo* rel);
 List* remote_pathlist(const RelOptInfo* rel);
-/// Lets the path compete with the others of the second list.
+/// Lets the path compete with the other remote paths.
 void add_remote_custom_path(RelOptInfo* rel, Path* path);
 void add_custom_path(RelOptInfo* rel, Path* path, Side side);
 List* custom_paths_among(List* paths);
-/// Whether the relation has a custom path in either list.
+/// Whether the relation has a custom path, local or remote.
 bool has_custom_paths(const RelOptInfo* rel);
 void set_remote_cheapest(CustomRemotePaths* paths);
-/// By total cost; null if the second list has none.
+/// By total cost; null if there is none.
 Path* cheapest_remote_path(const RelOptInfo* rel);
 
 /// The shard that has the rows of both; 0 if none has.
@@ -40,11 +40,11 @@ Oid common_shard(Oid a, Oid b);
 bool mark_has_pseudo_constant(PlannerInfo* root, RelOptInfo* rel, List* restrictions);
 bool has_pseudo_constant(const RelOptInfo* rel);
 
-/// Gives the parent the child's second list, with every path delivering the target.
+/// Gives the parent the child's remote paths, each delivering the target.
 void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target);
 /// The path with more outer relations, whose join clauses it then applies; null if its kind can't.
 Path* reparameterize_custom_path(PlannerInfo* root, Path* path, Relids required_outer);
 
-/// Whether a path with these properties has a chance in its list.
+/// Whether a path with these properties has a chance among those of its side.
 bool add_custom_path_precheck(const RelOptInfo* rel, Cost startup_cost, Cost total_cost, List* pathkeys,
                               Relids required_outer, Side side);

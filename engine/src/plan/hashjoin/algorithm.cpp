@@ -6,7 +6,7 @@
 
 namespace engine {
 
-/// Outer rows of bucket 0 wait until they are this many.
+/// Outer rows of bucket 0 wait until they are this many. The odd number is fixed: it shapes the blocks that leave.
 static constexpr size_t bucket0_probe_rows = 8197;
 
 /// The next block that the node has dealt to this worker, with its keys. It is the node that looks for a cancel.

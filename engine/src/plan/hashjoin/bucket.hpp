@@ -1,6 +1,6 @@
 #pragma once
 // Both sides of a join are divided into buckets by their keys, so that only buckets of one number have to meet. Bucket
-// 0 stays in memory. The others go to chunk files.
+// 0 stays in memory. The others are spilled to chunk files.
 
 #include <deque>
 
@@ -11,7 +11,7 @@ namespace engine {
 /// Any number of workers may put chunks in and take them out at once.
 class Bucket {
  public:
-  /// Without files it stays in memory.
+  /// With files it is spilled; without, it stays in memory.
   Bucket(ChunkTypes types, std::shared_ptr<ChunkFiles> files);
 
   const ChunkTypes& types() const { return types_; }

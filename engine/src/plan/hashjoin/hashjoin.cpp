@@ -20,13 +20,14 @@ HashJoin::HashJoin(HashJoinState join, int32_t num_buckets, int32_t num_batches)
 Async<void> HashJoin::execute(PlanExecuteContext& ctx) const {
   check_join(ctx, state->jointype);
   size_t workers = ctx.config->hashjoin_concurrency;
+  // Every bucket but the first is spilled, so this is whether the join spills from the start.
   size_t buckets = num_batches == 1 ? 1 : std::min(std::max<int64_t>(workers, num_batches), max_planned_buckets);
 
-  log_line(Level::Debug, "创建哈希表");
+  log_line(Level::Debug, "创建哈希表");  // "create the hash table"; both texts are fixed
   auto join = std::make_shared<HybridHashJoin>(state, buckets, workers);
   co_await HJBuilderWorker::build_concurrent(ctx, join, state);
   co_await join->prepare_probe_once(ctx);
-  log_line(Level::Debug, "探测哈希表哈希表");
+  log_line(Level::Debug, "探测哈希表哈希表");  // "probe the hash table"
   co_await HJProbeWorker::probe_concurrent(ctx, join, state);
 }
 

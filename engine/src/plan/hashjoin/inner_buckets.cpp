@@ -22,7 +22,7 @@ void InnerBuckets::add(BucketCaches& caches, const Chunk& chunk) {
 
 void InnerBuckets::add_rest(BucketCaches& caches) { flush(caches, true); }
 
-/// True if the buckets should be doubled.
+/// True if the buckets should be doubled. For a join that has had only one, that is the decision to spill.
 bool InnerBuckets::flush(BucketCaches& caches, bool force) {
   std::shared_lock lock(mutex_);
   caches.resize(current_.size());

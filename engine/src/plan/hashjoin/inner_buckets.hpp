@@ -10,6 +10,7 @@ namespace engine {
 /// when one outgrows its budget. The old ones are retired then, and the workers move their rows over.
 class InnerBuckets {
  public:
+  /// A join that began with one bucket, in memory, starts to spill at this size, whatever `work_mem` says.
   static constexpr size_t bucket_bytes_limit = 10 << 20;
 
   InnerBuckets(ChunkTypes types, size_t requested, size_t concurrency);

@@ -38,7 +38,7 @@ class BlockMgr : public std::enable_shared_from_this<BlockMgr> {
   SpillFile file_;
 };
 
-/// A run: stored blocks whose rows are in sort order from the first block to the last.
+/// A sorted run: spilled blocks whose rows are in order from the first block to the last.
 struct SBlocks {
   struct Block {
     SBlkLocation location;

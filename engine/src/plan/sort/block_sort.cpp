@@ -47,8 +47,9 @@ void radix_partition(std::span<Row> rows, Row* scratch) {
       radix_partition(rows.subspan(start, size), scratch);
 }
 
-/// Sorts by the first word of the entries, then each stretch of rows that tie by the next word, and so on. At the end
-/// of a group of keys the values have their say.
+/// Sorts by the first word of the entries, then each stretch of rows that tie by the next word, and so on. An entry
+/// holds only a prefix of a text or a decimal, so rows that still tie behind such a key are compared by its whole
+/// values.
 class BlockSorter {
  public:
   BlockSorter(const Sort& sort, const KeyedBlock& block)

@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-/// More than the slots of all columns that a row of the server can have. A plan's text may say anything.
+/// More than the slots of all columns that a row of the host can have. A plan's text may say anything.
 constexpr size_t max_entry_size = 64 << 10;
 
 template <class Bits>

@@ -31,6 +31,7 @@ size_t estimated_width(ColumnType type) {
   return type == ColumnType::BOOL ? 1 : width_of(type);
 }
 
+/// Whether this is a top-N. If not, the sort spills.
 bool fits_in_memory(const Sort& sort, const ColumnTypes& types, uint64_t work_mem_bytes) {
   size_t row_width = sort.entry_size;
   for (ColumnType type : *types) row_width += estimated_width(type);
@@ -99,7 +100,7 @@ Async<Runs> do_global_sort(PlanExecuteContext& ctx, SortState& state, size_t pha
   co_return runs;
 }
 
-/// The whole input as one run.
+/// The whole input as one sorted run, in spill files.
 Async<SBlocks> sort_in_files(PlanExecuteContext& ctx, const std::shared_ptr<SortState>& state) {
   Runs runs = co_await do_local_sort(ctx, state);
   for (size_t phase = 0; runs.size() > 1; phase++) runs = co_await do_global_sort(ctx, *state, phase, std::move(runs));

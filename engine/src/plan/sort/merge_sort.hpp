@@ -1,9 +1,9 @@
 #pragma once
-// ORDER BY. Where only a few rows are asked for, they are picked in memory (topn.hpp). Otherwise the input is sorted in
-// files, so that it may be of any size:
+// ORDER BY. Where a LIMIT's rows fit in `work_mem`, they are picked in memory (topn.hpp). Every other sort spills,
+// however few its rows are, and so may be of any size:
 //
 //   local phase     sort workers take the blocks in turn. Each sorts every block on its own (block_sort.hpp), stores it
-//                   as a run (block_mgr.hpp), and then merges its runs in pairs until one is left (merge.hpp)
+//                   as a sorted run (block_mgr.hpp), and merges its runs in pairs until one is left (merge.hpp)
 //   global phases   the workers' runs are merged in pairs too. Each pair is cut into partitions for the merge workers
 //   output          the blocks of the last run
 

@@ -19,7 +19,11 @@ Async<std::optional<DataBlock>> SortOutput::next() {
   co_return co_await first.result();
 }
 
-static Async<void> close_files(SortState::Part) { co_return; }
+/// Closing a large spill file takes long: the system frees its pages. The part is the last owner of its files.
+static Async<void> close_files(SortState::Part part) {
+  part = {};
+  co_return;
+}
 
 Async<void> SortOutput::ended() {
   for (Job<DataBlock>& read : reads_) {
