@@ -235,23 +235,24 @@ TEST(MergeSort, TakesALargeBlockInParts) {
                 50);
 }
 
-TEST(TopNSort, KeepsLongRowsInSmallBlocks) {
+TEST(MergeSort, KeepsLongRowsInSmallBlocks) {
   Types types{INT4, BINARY};
   constexpr int32_t count = 26, limit = 25;
   auto text = [](int32_t number) { return std::string(full_block_text / 8, 'a' + number); };
   Rows rows;
   for (int32_t i = 0; i < count; i++)
     rows.push_back({MatValue{INT4, i * 7 % count}, cell(BINARY, text(i * 7 % count))});
-  Task input = source(types, blocks_of(types, rows, 20));
-  int32_t next = 0;
-  for (const DataBlock& block :
-       run_task(limit_of(limit, 0, sort_of(by_number, types, std::move(input), ample_memory)))) {
-    // The last step of a merge may add a block's text from either side.
-    EXPECT_LT(text_bytes(block, 0, block.num_rows()), 3 * full_block_text);
-    for (size_t i = 0; i < block.num_rows(); i++)
-      EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[i] == text(next++)) << next;
+  for (uint64_t work_mem : {uint64_t(0), ample_memory}) {
+    Task input = source(types, blocks_of(types, rows, 20));
+    int32_t next = 0;
+    for (const DataBlock& block : run_task(limit_of(limit, 0, sort_of(by_number, types, std::move(input), work_mem)))) {
+      // The last step of a merge may add a block's text from either side.
+      EXPECT_LT(text_bytes(block, 0, block.num_rows()), 3 * full_block_text);
+      for (size_t i = 0; i < block.num_rows(); i++)
+        EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[i] == text(next++)) << next;
+    }
+    EXPECT_EQ(next, limit);
   }
-  EXPECT_EQ(next, limit);
 }
 
 TEST(TopNSort, MergesNoFurtherWithoutAReader) {

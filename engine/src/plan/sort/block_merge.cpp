@@ -4,6 +4,11 @@
 
 namespace engine {
 
+size_t part_rows(const DataBlock& block, size_t start, size_t count) {
+  return rows_that_fit(std::min(sorted_block_rows, count),
+                       [&](size_t first) { return text_bytes(block, start, first); });
+}
+
 /// Compares the first `Words` words of the entries as one long number, and the whole rows only if these tie and there
 /// is more to them. Which side comes next can't be foreseen, so nothing branches on it.
 template <size_t Words>
@@ -44,7 +49,9 @@ BlockMerger::Taken BlockMerger::merge_entries(const BlockRange& left, const Bloc
   return {from_left, count - from_left};
 }
 
-BlockMerger::Taken BlockMerger::merge(const BlockRange& left, const BlockRange& right) {
+BlockMerger::Taken BlockMerger::merge(BlockRange left, BlockRange right) {
+  for (BlockRange* range : {&left, &right})
+    range->end = range->start + part_rows(range->sorted.block, range->start, range->end - range->start);
   uint8_t choices[sorted_block_rows];
   size_t key_bytes = order_.key_groups()[0].end;
   Taken taken = key_bytes <= 8    ? merge_entries<1>(left, right, choices)
@@ -61,7 +68,7 @@ BlockMerger::Taken BlockMerger::merge(const BlockRange& left, const BlockRange& 
 }
 
 size_t BlockMerger::append(const BlockRange& range) {
-  size_t count = std::min(rows_ - filled_, range.end - range.start);
+  size_t count = part_rows(range.sorted.block, range.start, std::min(rows_ - filled_, range.end - range.start));
   std::memcpy(entries_[filled_], range.sorted.entries[range.start], count * entry_size_);
   auto& builders = builders_like(range.sorted.block);
   for (size_t i = 0; i < builders.size(); i++)

@@ -2,6 +2,7 @@
 // Making one sorted block from the rows of others. The entries decide which side each row comes from; the columns then
 // follow these choices, one after the other.
 
+#include "column/block_text.hpp"
 #include "column/mutable_column.hpp"
 #include "plan/sort/row_order.hpp"
 
@@ -13,19 +14,23 @@ struct BlockRange {
   size_t start, end;
 };
 
+/// How many of `count` rows from `start` on make a block: `sorted_block_rows` at most, or fewer long ones.
+size_t part_rows(const DataBlock& block, size_t start, size_t count);
+
 class BlockMerger {
  public:
   struct Taken {
     size_t left, right;
   };
 
-  /// For a block of `rows` rows, `sorted_block_rows` at most.
+  /// For a block of `rows` rows, `sorted_block_rows` at most. Long rows fill it sooner.
   BlockMerger(const Sort& sort, const RowOrder& order, size_t rows)
       : order_(order), entry_size_(sort.entry_size), rows_(rows), entries_(entry_size_, rows) {}
 
-  bool full() const { return filled_ == rows_; }
-  /// Takes rows until the block is full or one of the ranges is used up. Of equal rows the right one comes first.
-  Taken merge(const BlockRange& left, const BlockRange& right);
+  bool full() const { return filled_ == rows_ || bytes_of(builders_) >= full_block_text; }
+  /// Takes rows until the block is full or one of the ranges is used up; of long rows, only some. Of equal rows the
+  /// right one comes first.
+  Taken merge(BlockRange left, BlockRange right);
   /// Takes as many rows as there is room for, and tells how many.
   size_t append(const BlockRange& range);
   SortedBlock finish() &&;

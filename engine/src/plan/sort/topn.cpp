@@ -53,18 +53,12 @@ static std::vector<uint64_t> candidates(const Sort& sort, const DataBlock& block
   });
 }
 
-/// How many of the rows from `start` on make a block.
-static size_t part_rows(const DataBlock& block, size_t start) {
-  return rows_that_fit(std::min(sorted_block_rows, block.num_rows() - start),
-                       [&](size_t count) { return text_bytes(block, start, count); });
-}
-
 void TopNSort::Run::append(SortedBlock block) {
   rows += block.block.num_rows();
   blocks.push_back(std::move(block));
 }
 
-BlockRange TopNSort::Run::front() const { return {blocks[0], start, start + part_rows(blocks[0].block, start)}; }
+BlockRange TopNSort::Run::front() const { return {blocks[0], start, blocks[0].block.num_rows()}; }
 
 void TopNSort::Run::drop_front(size_t count) {
   rows -= count;
@@ -82,7 +76,7 @@ Async<void> TopNSort::add(DataBlock block) {
   // A remote executor's aggregation may send all its groups in one block.
   for (size_t start = 0, count; start < block.num_rows(); start += count) {
     if (start > 0) co_await give_way(ctx_);
-    count = part_rows(block, start);
+    count = part_rows(block, start, block.num_rows() - start);
     collect_before_cutoff(block.slice(start, count));
 
     if (collected_[0].len() >= std::min(sort_.limit, first_run_rows) || bytes_of(collected_) >= full_block_text)
@@ -128,19 +122,14 @@ Async<void> TopNSort::merge_last_runs() {
 /// Takes the next rows out of the two runs. Of equal rows the earlier comes first.
 SortedBlock TopNSort::merge_block(Run& earlier, Run& later, size_t most_rows) const {
   BlockMerger merged(sort_, order_, most_rows);
-  size_t text = 0;
-  auto take = [&](Run& run, size_t count) {
-    text += text_bytes(run.blocks[0].block, run.start, count);
-    run.drop_front(count);
-  };
-  while (!merged.full() && text < full_block_text) {
+  while (!merged.full()) {
     if (earlier.rows == 0 || later.rows == 0) {
       Run& rest = earlier.rows == 0 ? later : earlier;
-      take(rest, merged.append(rest.front()));
+      rest.drop_front(merged.append(rest.front()));
     } else {
       BlockMerger::Taken taken = merged.merge(later.front(), earlier.front());
-      take(later, taken.left);
-      take(earlier, taken.right);
+      later.drop_front(taken.left);
+      earlier.drop_front(taken.right);
     }
   }
   return std::move(merged).finish();

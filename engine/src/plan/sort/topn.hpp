@@ -30,7 +30,7 @@ class TopNSort {
     size_t start = 0;  // the rows of the first block that are dropped
 
     void append(SortedBlock block);
-    /// The first rows: those that lie in one block, or fewer if they are long.
+    /// The first rows: those that lie in one block.
     BlockRange front() const;
     void drop_front(size_t count);
   };
