@@ -222,7 +222,9 @@ TEST(Aggregation, LongGroupsLeaveInSmallBlocks) {
   auto blocks = blocks_of(types, rows);
   GroupBy long_keys{{var(1, INT4), var(2, BINARY)}, {}};
   GroupBy long_values{{var(1, INT4)}, {aggregate("any(binary)", BINARY, var(2, BINARY))}};
-  Task plans[] = {long_keys.plan(Shape::Simple, source(types, blocks)), long_values.partial(source(types, blocks))};
+  GroupBy long_distinct{{var(1, INT4)}, {aggregate("any(binary)", BINARY, var(2, BINARY), true)}};
+  Task plans[] = {long_keys.plan(Shape::Simple, source(types, blocks)), long_values.partial(source(types, blocks)),
+                  long_distinct.plan(Shape::Simple, source(types, blocks))};
   for (Task& plan : plans) {
     size_t groups = 0;
     run_task(std::move(plan), {}, [&](DataBlock block) {

@@ -87,13 +87,26 @@ std::vector<Column> Accumulator::merge_and_get(const AggState& aggstate, Accumul
   Accumulator& leader = first ? *first : *others.front();
   std::vector<StateAddress> groups = leader.next_groups();
   if (groups.empty()) return {};
-  std::vector<Column> columns = leader.get(groups);
+
+  // The texts of DISTINCT aggregates fill the block too. Groups that don't fit then are the first of the next one.
+  std::vector<std::vector<StateAddress>> alike;
+  for (const auto& other : others)
+    alike.push_back(other.get() == &leader ? groups : other->table_.groups_like(leader.table_, groups));
+  size_t count = rows_that_fit(groups.size(), [&](size_t rows) {
+    size_t bytes = 0;
+    for (size_t i = 0; i < others.size(); i++) bytes += others[i]->text_bytes(std::span(alike[i]).first(rows));
+    return bytes;
+  });
+  leader.listed_.insert(leader.listed_.begin(), groups.begin() + count, groups.end());
+
+  std::vector<Column> columns = leader.get(std::span(groups).first(count));
   auto aggregates = aggstate.aggregates();
   columns.resize(aggregates.size(), Column(ColumnType::BOOL));
   for (size_t j = 0, next = 0; j < aggregates.size(); j++) {
     if (!aggregates[j]->aggref().distinct) continue;
-    Accumulator& other = *others[next++];
-    if (&other != &leader) columns[j] = other.get(other.table_.groups_like(leader.table_, groups)).front();
+    Accumulator& other = *others[next];
+    if (&other != &leader) columns[j] = other.get(std::span(alike[next]).first(count)).front();
+    next++;
   }
   return columns;
 }
