@@ -266,6 +266,17 @@ TEST_F(HashJoinTest, BucketsAreDoubledPast10MiBWhereThatHelps) {
   // It is the bucket that counts: each chunk has one key and the bucket several, or the other way round.
   EXPECT_EQ(buckets_after(numbered(96 * 4096, [](int64_t i) { return i / (24 * 4096); }), 1), 2u);
   EXPECT_EQ(buckets_after(numbered(96 * 4096, [](int64_t i) { return i < 90 * 4096 ? 7 : i; }), 1), 1u);
+  // One key at the front of every chunk doesn't hide the others.
+  EXPECT_EQ(buckets_after(numbered(96 * 4096, [](int64_t i) { return i % (6 * 4096) < 4096 ? 7 : i; }), 1), 2u);
+
+  // Nearly all rows have one key, but the others have nearly all the bytes.
+  std::vector<DataBlock> lopsided = numbered(8 * 4096, [](int64_t i) { return i % 16 ? 7 : i; });
+  MutableColumn texts(BINARY);
+  const std::string text(8000, 'x');
+  for (size_t i = 0; i < 4096; i++) texts.push(std::string_view(text).substr(0, i % 16 ? 0 : text.size()));
+  const Column column = texts.task_as_column();
+  for (DataBlock& block : lopsided) block = DataBlock::from_columns({block.column(0), column});
+  EXPECT_EQ(buckets_after(lopsided, 1), 2u);
 }
 
 TEST_F(HashJoinTest, JoinsMillionsOfEqualKeysAndManyBatchesWithFewFiles) {

@@ -1,12 +1,14 @@
 #include "plan/hashjoin/inner_buckets.hpp"
 
+#include "column/block_text.hpp"
 #include "log.hpp"
 #include "plan/hashjoin/join_keys.hpp"
 
 namespace engine {
 
-/// One row in so many is counted, from the front of each chunk. Hashing all of them again would slow every build.
-static constexpr size_t sample_ratio = 8;
+/// One row in so many is counted: hashing all of them again would slow every build. It is a prime, so that few patterns
+/// in the rows keep step with it.
+static constexpr size_t sample_step = 31;
 
 InnerBuckets::InnerBuckets(ChunkTypes types, size_t requested, size_t concurrency)
     : types_(std::move(types)),
@@ -29,29 +31,32 @@ bool InnerBuckets::flush(BucketCaches& caches, bool force) {
   bool may_double = retired_.empty() && current_.size() < max_buckets, outgrown = false;
   caches.flush(force, [&](size_t i, const Chunk& chunk) {
     current_[i].put_chunk(chunk);
-    count_parts(i, chunk.keys);
+    count_parts(i, chunk);
     if (may_double && !outgrown) outgrown = current_[i].bytes() > bucket_bytes_limit && divisible(i);
   });
   return outgrown;
 }
 
-void InnerBuckets::count_parts(size_t bucket, const Column& keys) {
-  uint32_t rows[max_buckets] = {};  // counted apart, because other workers add to the same bucket
-  for (uint32_t hash : routing_hashes(keys.slice(0, (keys.len() + sample_ratio - 1) / sample_ratio)))
-    rows[hash % max_buckets]++;
+void InnerBuckets::count_parts(size_t bucket, const Chunk& chunk) {
+  std::vector<uint64_t> sample;
+  for (size_t row = 0; row < chunk.keys.len(); row += sample_step) sample.push_back(row);
+  const size_t without_text = (1 + chunk.data.columns.size()) * sizeof(uint64_t);  // a word for each value, about
+  size_t bytes[max_buckets] = {};  // counted apart, because other workers add to the same bucket
+  for (size_t i = 0; uint32_t hash : routing_hashes(chunk.keys.permute(sample)))
+    bytes[hash % max_buckets] += without_text + text_bytes(chunk.data, sample[i++], 1);
   for (size_t part = bucket; part < max_buckets; part += current_.size())
-    if (rows[part] > 0) rows_by_part_[part] += rows[part];
+    if (bytes[part] > 0) bytes_by_part_[part] += bytes[part];
 }
 
-/// Whether more buckets would part its rows. Not if nearly all would stay together, as those of one key do.
+/// Whether more buckets would part its rows. Not if nearly all their bytes would stay together, as those of one key do.
 bool InnerBuckets::divisible(size_t bucket) const {
-  size_t rows = 0, most = 0;
+  size_t bytes = 0, most = 0;
   for (size_t part = bucket; part < max_buckets; part += current_.size()) {
-    size_t of_part = rows_by_part_[part];
-    rows += of_part;
+    size_t of_part = bytes_by_part_[part];
+    bytes += of_part;
     most = std::max(most, of_part);
   }
-  return most < rows - rows / 8;
+  return most < bytes - bytes / 8;
 }
 
 void InnerBuckets::scale_up(size_t outgrown_count) {
@@ -61,7 +66,7 @@ void InnerBuckets::scale_up(size_t outgrown_count) {
   log_line(Level::Info, "scale buckets from ", current_.size(), " to ", more.size());
   retired_ = std::exchange(current_, std::move(more));
   for (Bucket& bucket : retired_) bucket.mark_readonly();
-  for (auto& rows : rows_by_part_) rows = 0;  // they are counted again as they move over
+  for (auto& bytes : bytes_by_part_) bytes = 0;  // they are counted again as they move over
   bucket_count_ = current_.size();
 }
 

@@ -30,7 +30,7 @@ class InnerBuckets {
 
  private:
   bool flush(BucketCaches& caches, bool force);
-  void count_parts(size_t bucket, const Column& keys);
+  void count_parts(size_t bucket, const Chunk& chunk);
   bool divisible(size_t bucket) const;
   void scale_up(size_t outgrown_count);
 
@@ -39,8 +39,9 @@ class InnerBuckets {
   std::shared_mutex mutex_;  // shared while chunks are put or taken, exclusive to exchange the lists
   Buckets current_, retired_;
   std::atomic<size_t> bucket_count_;
-  /// A sample of the rows of the current buckets, by the bucket that they would be in if there were `max_buckets`.
-  std::atomic<size_t> rows_by_part_[max_buckets] = {};
+  /// The bytes of a sample of the current buckets' rows, by the bucket that they would be in if there were
+  /// `max_buckets`.
+  std::atomic<size_t> bytes_by_part_[max_buckets] = {};
 };
 
 }  // namespace engine
