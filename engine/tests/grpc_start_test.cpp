@@ -2,11 +2,13 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <atomic>
 
 #include "async/job.hpp"
+#include "async/socket.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/resource_limit.hpp"
 #include "foreign_executor/client.hpp"
@@ -50,6 +52,10 @@ TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   ReservedPort nobody_listens;
   int first_free = dup(0);
   close(first_free);
+
+  // The watch over sockets keeps no descriptor without its thread.
+  EXPECT_THROW((void)socket_ready(0, POLLIN, {}), std::system_error);
+  EXPECT_EQ(close(first_free), -1);
 
   // The pool comes first. What it has got of its threads it keeps for the next try.
   auto nothing = []() -> Async<void> { co_return; };

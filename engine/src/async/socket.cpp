@@ -1,6 +1,7 @@
 #include "async/socket.hpp"
 
 #include <sys/epoll.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <unordered_map>
@@ -43,7 +44,12 @@ class SocketWatch {
 
   SocketWatch() {
     if (epoll_ < 0) throw Error::internal(std::string("epoll_create1: ") + strerror(errno));
-    start_thread([this] { run(); });
+    try {
+      start_thread([this] { run(); });
+    } catch (...) {
+      close(epoll_);  // the next wait begins anew
+      throw;
+    }
   }
 
   void run() {
