@@ -10,6 +10,8 @@
 #include "fixtures/rows.hpp"
 #include "fixtures/scripted_executor.hpp"
 #include "foreign_executor/connection_pool.hpp"
+#include "plan/aggregate/hashagg.hpp"
+#include "plan/append.hpp"
 #include "plan/remotescan.hpp"
 #include "testing/loopback.hpp"
 
@@ -49,19 +51,31 @@ std::string block_output(const DataBlock& block, char number = 0) {
 const std::string one = success(block_output(int4_block({1}))), two = success(block_output(int4_block({2})));
 const std::string error_output = text_output(1, R"({"Panic":{"message":"no"}})"), fault_output = text_output(2, "abc");
 
+Task scan_task() {
+  RemoteScan scan;
+  scan.database_url = "mysql://user:secret@node:3306//";
+  return task_of(scan, {INT4});
+}
+
+/// An append over a further motion over a partial aggregation.
+Task partial_task() {
+  Motion motion;
+  motion.task = std::make_shared<Task>(task_of(PartialHashAggregation(AggState()), {INT4}));
+  return task_of(Append(), {INT4}, task_of(motion, {INT4}));
+}
+
 /// A task with a motion, driven by hand.
 struct Query {
   std::shared_ptr<Session> session = SessionManger::get_instance().create_session();
   std::shared_ptr<const Task> shipped;
   TaskCommands commands;
 
-  explicit Query(const std::string& url, PlanConfig config = {}, std::optional<ExprList> target_list = {}) {
-    RemoteScan scan;
-    scan.database_url = "mysql://user:secret@node:3306//";
+  explicit Query(const std::string& url, PlanConfig config = {}, std::optional<ExprList> target_list = {},
+                 Task task = scan_task()) {
     Motion motion;
     motion.target_url = url;
     motion.target_list = std::move(target_list);
-    motion.task = shipped = std::make_shared<Task>(task_of(scan, {INT4}));
+    motion.task = shipped = std::make_shared<Task>(std::move(task));
     commands =
         Task::launch(std::make_shared<Task>(task_of(motion, {INT4})), std::make_shared<PlanConfig>(config), session);
   }
@@ -180,18 +194,16 @@ TEST_F(MotionTest, NothingThatGoesWrongPassesForTheEndOfTheRows) {
 
 TEST_F(MotionTest, DecimalsAreCheckedAndBroughtIntoTheNormalForm) {
   const std::string malformed = "a remote executor has sent a malformed decimal";
-  const std::string minus_a_half = "ffff ffff 8813", nothing = "";  // its sign and its weight would be no digits
-  auto arrives = [&](ColumnType type, const std::string& hex, char number) {
-    Column column = from_hex(type, {"ff", minus_a_half, "null", hex, nothing}).slice(1, 4);
+  const std::string minus_a_half = "ffff ffff 8813";  // its sign and its weight would be no digits
+  auto arrives = [&](ColumnType type, const std::string& hex, char number, Task task = partial_task()) {
+    Column column = from_hex(type, {"ff", minus_a_half, "null", hex}).slice(1, 3);
     peer.on("Execute", {{success(block_output(DataBlock::from_columns({column}), number))}});
-    Query query(peer.url, {}, ExprList{var(1, DECIMAL)});
+    Query query(peer.url, {}, ExprList{var(1, DECIMAL)}, std::move(task));
     std::string text,
         error = failure([&] { text = block_of(block_on(query.start().next()).value()).block.column(0).debug_text(); });
     return text.empty() ? error : text;
   };
-  auto as = [&](const std::string& hex) {
-    return from_hex(DECIMAL, {minus_a_half, "null", hex, nothing}).debug_text();
-  };
+  auto as = [&](const std::string& hex) { return from_hex(DECIMAL, {minus_a_half, "null", hex}).debug_text(); };
   const std::pair<std::string, std::string> cases[] = {
       {"0100 0100 0f27 0000 0100", as("0100 0100 0f27 0000 0100")},
       {"0100 0100 0500 0000", as("0100 0100 0500")},
@@ -213,6 +225,11 @@ TEST_F(MotionTest, DecimalsAreCheckedAndBroughtIntoTheNormalForm) {
   testing::internal::CaptureStderr();
   for (const auto& [hex, expected] : cases)
     for (char number : {0, 1}) EXPECT_EQ(arrives(DECIMAL, hex, number), expected) << hex;
+  // A value without bytes is a partial state, and nothing else.
+  EXPECT_EQ(arrives(DECIMAL, "", 0), as(""));
+  EXPECT_EQ(arrives(DECIMAL, "", 1), malformed);
+  EXPECT_EQ(arrives(DECIMAL, "", 0, scan_task()), malformed);
+  EXPECT_EQ(arrives(BINARY, "0900 0000 0500", 1, scan_task()), "a remote executor has sent a stray numbered block");
   EXPECT_NE(arrives(BINARY, "0900 0000 0500", 0).find("Got unexpected value:BINARY"), std::string::npos);
   testing::internal::GetCapturedStderr();
 }
@@ -238,7 +255,7 @@ TEST_F(MotionTest, AConnectionThatFailsLateIsAnErrorWithItsReason) {
 TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {
   DataBlock pair = blocks_of({INT4, BINARY}, rows_from({INT4, BINARY}, {"1|a"}))[0];
   peer.on("Execute", {{success(block_output(pair)), success(block_output(pair, 7))}});
-  Query query(peer.url, {}, ExprList{var(2, BINARY), literal(INT8, "9"), var(1, INT4)});
+  Query query(peer.url, {}, ExprList{var(2, BINARY), literal(INT8, "9"), var(1, INT4)}, partial_task());
   EXPECT_EQ(outputs(query.start()), (Texts{"a|9|1", "#7 1|a"}));
 }
 

@@ -6,7 +6,7 @@
 namespace engine {
 
 /// The same numbers in the normal form of `Decimal`, which a peer may depart from by zero digits at either end. Bytes
-/// that are no number are an `Error`. A row without bytes stays: it is the partial state of a sum without values.
-Column checked_decimals(Column column);
+/// that are no number are an `Error`. Among `partial_states`, a row without bytes stays: it is a sum without values.
+Column checked_decimals(Column column, bool partial_states);
 
 }  // namespace engine

@@ -1,11 +1,13 @@
 #include "plan/motion.hpp"
 
+#include <algorithm>
 #include <atomic>
 
 #include "column/column_io.hpp"
 #include "column/foreign_decimals.hpp"
 #include "foreign_executor/connection_pool.hpp"
 #include "log.hpp"
+#include "plan/aggregate/hashagg.hpp"
 #include "plan/aggregate/state_loops.hpp"
 #include "plan/evaluate.hpp"
 
@@ -67,14 +69,24 @@ Error parse_err(const std::string& body) {
   fault("internal error: entered unreachable code");
 }
 
+/// Only a partial aggregation sends partial states and numbered blocks, and only a final one can read them. Other nodes
+/// would take them for rows.
+bool has_partial_aggregation(const Task& task) {
+  if (auto* motion = dynamic_cast<const Motion*>(task.plan.get())) return has_partial_aggregation(*motion->task);
+  return dynamic_cast<const PartialHashAggregation*>(task.plan.get()) ||
+         std::ranges::any_of(task.children, [](const auto& child) { return has_partial_aggregation(*child); });
+}
+
 /// The block in the body of any other reply of a run.
-DATABLOCK parse_block(const std::string& body) {
+DATABLOCK parse_block(const std::string& body, bool partial) {
   TaskOutput output = read_output(body);
   log_line(Level::Debug, "recv data ", [&] { return output.debug_text(); });
   if (!std::holds_alternative<DATABLOCK>(output)) fault("internal error: entered unreachable code");
   DATABLOCK data = std::get<DATABLOCK>(std::move(output));
+  if (data.number != 0 && !partial) throw Error::internal("a remote executor has sent a stray numbered block");
   for (Column& column : data.block.columns)
-    if (column.atttype == ColumnType::DECIMAL) column = checked_decimals(std::move(column));
+    if (column.atttype == ColumnType::DECIMAL)
+      column = checked_decimals(std::move(column), partial && data.number == 0);
   return data;
 }
 
@@ -154,9 +166,10 @@ Async<std::optional<ForeignResponse>> next_reply(PlanExecuteContext& ctx, Respon
 }
 
 Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStream replies) {
+  bool partial = has_partial_aggregation(*motion.task);
   while (auto reply = co_await next_reply(ctx, replies)) {
     if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body);
-    DATABLOCK data = parse_block(reply->body);
+    DATABLOCK data = parse_block(reply->body, partial);
     // A numbered block is a message to the node above, and not laid out as the target list expects.
     if (data.number == 0) data.block = apply_target_list(motion, ctx, std::move(data.block));
     co_await send(ctx, std::move(data.block), data.number);
