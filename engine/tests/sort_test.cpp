@@ -255,6 +255,14 @@ TEST(MergeSort, KeepsLongRowsInSmallBlocks) {
   }
 }
 
+// A remote executor may send such a block.
+TEST(TopNSort, AKeyOfAnotherTypeBehindTheCutoffIsAFault) {
+  Task input = source({INT4}, {int4_block({2, 1}), DataBlock::from_columns({repeated(INT8, std::nullopt, 1)})});
+  std::string error =
+      failure([&] { run_task(limit_of(1, 0, sort_of(by_number, {INT4}, std::move(input), ample_memory))); });
+  EXPECT_NE(error.find("a column of type INT8 holds no 32-bit integers"), error.npos) << error;
+}
+
 TEST(TopNSort, MergesNoFurtherWithoutAReader) {
   size_t added = 0;
   Task impatient = task([](PlanExecuteContext& ctx) -> Async<void> { co_await start_child(ctx); });

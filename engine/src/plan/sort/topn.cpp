@@ -21,15 +21,15 @@ static std::vector<uint64_t> all_rows(size_t count) {
 /// The rows that are null, or whose value isn't `behind` the cutoff. Neither is a NaN, and nothing is behind a NaN.
 template <class T, class Behind>
 ALSO_FOR("avx2")
-static std::vector<uint64_t> rows_not_behind(const Column& column, T cutoff, Behind behind) {
+static std::vector<uint64_t> rows_not_behind(std::span<const T> values, const Bitmap& validity, T cutoff,
+                                             Behind behind) {
   constexpr size_t stretch = 64;
-  std::span<const T> values = column.typed_array<T>();
   std::vector<uint64_t> rows;
   for (size_t start = 0; start < values.size(); start += stretch) {
     // In nearly every stretch all rows are behind, and counting them is a loop that is vectorised.
     size_t end = std::min(values.size(), start + stretch), behind_count = 0;
     for (size_t i = start; i < end; i++) behind_count += behind(values[i], cutoff);
-    uint64_t valid = word_or_ones(column.validity(), start / stretch);
+    uint64_t valid = word_or_ones(validity, start / stretch);
     if (behind_count == stretch && valid == UINT64_MAX) continue;
     for (size_t i = start; i < end; i++)
       if (!behind(values[i], cutoff) || !(valid >> i % stretch & 1)) rows.push_back(i);
@@ -44,10 +44,11 @@ static std::vector<uint64_t> candidates(const Sort& sort, const DataBlock& block
   const Column &column = block.column(key.col_idx), &bound = cutoff.column(key.col_idx);
   return visit(kind_of(key.col_type), [&]<class T>() {
     if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
+      std::span<const T> values = column.typed_array<T>();
       T value = bound.typed_array<T>()[0];
       if (bound.null_count() == 0)
-        return key.descending() ? rows_not_behind(column, value, std::less<T>())
-                                : rows_not_behind(column, value, std::greater<T>());
+        return key.descending() ? rows_not_behind(values, column.validity(), value, std::less<T>())
+                                : rows_not_behind(values, column.validity(), value, std::greater<T>());
     }
     return all_rows(column.len());
   });
