@@ -89,6 +89,8 @@ int main(int argc, char** argv) {
   grouping("two averages", averages, Shape::Simple, {k, s});
   grouping("by a text", {{var(1, BINARY)}, {count}}, Shape::Simple, {n});
   grouping("in two phases", {{var(1, INT8)}, {count}}, Shape::PartialAndFinal, {k});
+  GroupBy distinct{{var(1, INT8)}, {count, aggregate("count(int4)", INT8, var(2, INT4), /*distinct=*/true)}};
+  grouping("DISTINCT, partitioned", distinct, Shape::Partitioned, {k, s});
 
   auto sorting = [&](const std::string& what, size_t column, size_t rows, size_t block_rows,
                      std::optional<uint64_t> row_limit) {

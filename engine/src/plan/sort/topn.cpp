@@ -18,13 +18,13 @@ static std::vector<uint64_t> all_rows(size_t count) {
   return rows;
 }
 
-/// The rows that are null, or whose value isn't `behind` the cutoff. Neither is a NaN, and nothing is behind a NaN.
+/// Lists the rows that are null, or whose value isn't `behind` the cutoff. Neither is a NaN, and nothing is behind a
+/// NaN. `rows` must have room for all: this may not throw (clones.hpp).
 template <class T, class Behind>
 ALSO_FOR("avx2")
-static std::vector<uint64_t> rows_not_behind(std::span<const T> values, const Bitmap& validity, T cutoff,
-                                             Behind behind) {
+static void list_rows_not_behind(std::span<const T> values, const Bitmap& validity, T cutoff, Behind behind,
+                                 std::vector<uint64_t>& rows) {
   constexpr size_t stretch = 64;
-  std::vector<uint64_t> rows;
   for (size_t start = 0; start < values.size(); start += stretch) {
     // In nearly every stretch all rows are behind, and counting them is a loop that is vectorised.
     size_t end = std::min(values.size(), start + stretch), behind_count = 0;
@@ -34,7 +34,6 @@ static std::vector<uint64_t> rows_not_behind(std::span<const T> values, const Bi
     for (size_t i = start; i < end; i++)
       if (!behind(values[i], cutoff) || !(valid >> i % stretch & 1)) rows.push_back(i);
   }
-  return rows;
 }
 
 /// The rows that the first key doesn't rule out at a glance. No entries have to be made for the others.
@@ -46,9 +45,15 @@ static std::vector<uint64_t> candidates(const Sort& sort, const DataBlock& block
     if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
       std::span<const T> values = column.typed_array<T>();
       T value = bound.typed_array<T>()[0];
-      if (bound.null_count() == 0)
-        return key.descending() ? rows_not_behind(values, column.validity(), value, std::less<T>())
-                                : rows_not_behind(values, column.validity(), value, std::greater<T>());
+      if (bound.null_count() == 0) {
+        std::vector<uint64_t> rows;
+        rows.reserve(values.size());
+        if (key.descending())
+          list_rows_not_behind(values, column.validity(), value, std::less<T>(), rows);
+        else
+          list_rows_not_behind(values, column.validity(), value, std::greater<T>(), rows);
+        return rows;
+      }
     }
     return all_rows(column.len());
   });
