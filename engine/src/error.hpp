@@ -4,8 +4,9 @@
 // integer division by zero and an executor that can't be reached.
 //
 // Both are thrown, and end at a task's boundary or at an exported function. Code in between catches them only to carry
-// them to another coroutine, to reword them, or where nobody is left to be told, as of an executor that is lost while a
-// heartbeat or an unattended STOP is on its way (session.cpp, plan/motion.cpp).
+// them to another coroutine, to reword them, to tidy up, where another worker reports the cause, or where nobody is
+// left to be told, as of an executor that is lost while a heartbeat or an unattended STOP is on its way (session.cpp,
+// plan/motion.cpp).
 
 #include <cstdint>
 #include <exception>

@@ -102,7 +102,7 @@ void PrintTo(const Outcome& outcome, std::ostream* out) {
   *out << outcome.rows << " rows, checksum " << outcome.checksum << " " << outcome.error;
 }
 
-/// Settings of the server for as long as this lives.
+/// Settings of the host for as long as this lives.
 class Settings {
  public:
   explicit Settings(const Query& query) {
@@ -182,7 +182,7 @@ struct Fault {
   Clock::duration longest_wait = 20s * slowness;  // from the strike to the end of the query
 };
 
-/// Raised when the planner is at work: the server forgets a cancel that comes before its statement.
+/// Raised when the planner is at work: the host forgets a cancel that comes before its statement.
 std::atomic<bool> statement_begun;
 
 void watch_for_statements() {

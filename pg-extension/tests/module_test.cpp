@@ -1,4 +1,4 @@
-// The module as the server sees it: loaded, planned with, run over a real storage node, failing and cancelled.
+// The module as the host sees it: loaded, planned with, run over a real storage node, failing and cancelled.
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -84,7 +84,7 @@ class Module : public testing::Test {
 };
 
 TEST_F(Module, Loads) {
-  EXPECT_EQ(threads_after_load, 1);  // the server forks afterwards
+  EXPECT_EQ(threads_after_load, 1);  // the host forks afterwards
   std::pair<const char*, const char*> settings[] = {
       {"enable_custom_planner", "on"},    {"enable_custom_limit", "on"}, {"max_custom_indexscan_parallelism", "8"},
       {"custom_sort_parallelism", "4"},   {"custom_batch_size", "4096"}, {"channel_size", "10"},

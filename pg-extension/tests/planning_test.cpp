@@ -136,7 +136,7 @@ TEST_F(Planning, PathsNextToAShardCompeteAmongThemselves) {
   EXPECT_EQ(get_remote_custom_paths(other)->cheapest_total_path->total_cost, 100);
 }
 
-// ---- what the stand-in server never asks ----
+// ---- what the stand-in host never asks ----
 
 TEST_F(Planning, AForeignTableHasNoRemotePaths) {
   RelOptInfo* rel = relation({});

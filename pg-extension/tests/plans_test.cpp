@@ -1,4 +1,4 @@
-// Which plans the module offers for which queries, what they cost, and that they give the server's own rows.
+// Which plans the module offers for which queries, what they cost, and that they give the host's own rows.
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ Judge& judge() {
   return judge;
 }
 
-/// A plan in one line: "Sort(motion(hash(seq,index)))". The engine's kinds are in small letters. The server's nodes
+/// A plan in one line: "Sort(motion(hash(seq,index)))". The engine's kinds are in small letters. The host's nodes
 /// that only stand in the plan for one of them are left out.
 std::string shape_of(const std::string& plan) {
   struct Open {
@@ -49,7 +49,7 @@ struct Case {
   std::string shows = {};  // a text in the plan
 };
 
-/// The server's own nodes are made so dear that the engine's are taken wherever there are any.
+/// The host's own nodes are made so dear that the engine's are taken wherever there are any.
 void check(const std::vector<Case>& cases) {
   for (const auto& [sql, settings, shape, shows] : cases) {
     size_t ordered_by = sql.find(") x") == sql.npos && sql.find("ORDER BY") != sql.npos;  // then by the first column
@@ -97,7 +97,7 @@ TEST(Plans, Scans) {
   });
 }
 
-/// A scan below a motion compares by itself. The server must not leave to a node what that would round or convert.
+/// A scan below a motion compares by itself. The host must not leave to a node what that would round or convert.
 TEST(Plans, ComparisonsDontDependOnWhoMakesThem) {
   const std::string where = "SELECT id FROM keyed1 WHERE ", just_after = "timestamp '2000-01-01 00:00:00.000001'";
   check({
@@ -321,7 +321,7 @@ TEST(Plans, OrdersAndLimits) {
        "limit(sort(agg("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 LIMIT 7) x", "", "agg(subquery(limit("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
-      // Paths that the server passes on as they are, and frees when they lose: to its own sort, and to the engine's.
+      // Paths that the host passes on as they are, and frees when they lose: to its own sort, and to the engine's.
       {"SELECT a, t FROM keyed1 ORDER BY a", "own_node_cost=0 random_page_cost=1000", "sort("},
       {"SELECT a, t FROM keyed1 ORDER BY a", "", "sort("},
       {"SELECT a + s + id FROM heap1 LIMIT ALL OFFSET 0", no_sql, "motion(limit(seq))"},
@@ -429,7 +429,7 @@ TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
   const host::Parameter negative = {"int8", "-1"}, infinite = {"float8", "Infinity"};
   judge().configure("own_node_cost=1000000 " + no_sql);
   for (auto [sql, value, error] : std::vector<std::tuple<std::string, host::Parameter, std::string>>{
-           {"SELECT id FROM heap1 LIMIT -1", negative, "LIMIT must not be negative"},  // the server's own
+           {"SELECT id FROM heap1 LIMIT -1", negative, "LIMIT must not be negative"},  // the host's own
            {"SELECT id FROM heap1 OFFSET -1", negative, "OFFSET must not be negative"},
            {"SELECT id FROM heap1 LIMIT $1", negative, "Internal error LIMIT must not be negative "},
            {"SELECT id FROM heap1 LIMIT $1 OFFSET $1", negative, "Internal error OFFSET must not be negative "},

@@ -22,8 +22,8 @@ constexpr auto longest_stop = 10s;
 
 /// How often, in this process, an executor has been slow to answer a STOP. A query stops its motions one after the
 /// other, and a frozen executor would make it wait `longest_stop` for each: also for those at other executors, which
-/// may read from the frozen one. So a motion that finds the count changed since it shipped its task sends its STOP and
-/// doesn't wait.
+/// may read from the frozen one. So once its query is canceled, a motion that finds the count changed since it shipped
+/// its task sends its STOP and doesn't wait.
 std::atomic<uint64_t> slow_stops;
 
 /// The task that an executor holds for ours. The heartbeats name it as long as this lives.

@@ -1,5 +1,5 @@
 #pragma once
-// The thirteen kinds of custom nodes.
+// All kinds of custom nodes.
 
 #include "cshim/kinds/custom_agg.h"
 #include "cshim/kinds/custom_append.h"

@@ -22,7 +22,8 @@ struct HashJoinState {
 /// Joins the rows of its two children that have equal keys. The inner side need not fit in memory (algorithm.hpp).
 ///
 /// It spills as soon as it has more than one bucket, which is decided in two places: in `execute`, where the planner
-/// expects the inner side to outgrow `work_mem`, and in `InnerBuckets::flush`, once the inner rows pass 10 MiB.
+/// expects the inner side to outgrow `work_mem`, and in `InnerBuckets::flush`, once the inner rows pass 10 MiB,
+/// unless nearly all of them would stay in one bucket.
 struct HashJoin final : Node<HashJoin> {
   std::shared_ptr<const HashJoinState> state;
   int32_t num_buckets = 0;  // an estimate of the planner that nothing reads

@@ -1,6 +1,6 @@
 #pragma once
-// ORDER BY. Where a LIMIT's rows fit in `work_mem`, they are picked in memory (topn.hpp). Every other sort spills,
-// however few its rows are, and so may be of any size:
+// ORDER BY. Where a `Limit` above asks for rows that fit in `work_mem`, they are picked in memory (topn.hpp). Every
+// other sort spills, however few its rows are, and so may be of any size:
 //
 //   local phase     sort workers take the blocks in turn. Each sorts every block on its own (block_sort.hpp), stores it
 //                   as a sorted run (block_mgr.hpp), and merges its runs in pairs until one is left (merge.hpp)
