@@ -26,10 +26,11 @@ The server is a stand-in that reads only this much of SQL:
 
     SELECT ... FROM ... WHERE ... GROUP BY ... HAVING ... ORDER BY ... LIMIT ... OFFSET, and UNION [ALL]
     comma, CROSS, INNER, LEFT and LATERAL joins; sub-selects in FROM, as values, and after EXISTS and IN
-    + - * / % ||, comparisons, AND, OR, NOT, IS [NOT] NULL, COALESCE, casts, literals like date '2024-02-29'
+    + - * / % ||, comparisons, AND, OR, NOT, IS [NOT] NULL, COALESCE, length
+    casts between numbers, and literals like date '2024-02-29'
     count, sum, avg, min and max, also with DISTINCT
 
-It has no IN (1, 2), BETWEEN, LIKE, CASE, SELECT DISTINCT or EXPLAIN, and it doesn't write.
+It has no IN (1, 2), BETWEEN, LIKE, CASE, SELECT DISTINCT, RIGHT or FULL JOIN or EXPLAIN, and it doesn't write.
 )";
 
 struct Stop {
