@@ -50,7 +50,7 @@ constexpr Stop tour[] = {
      "ORDER BY amount DESC, day DESC LIMIT 5"},
     {"Only one shard has this day's orders. It looks their customers up in an index, in batches.",
      "SELECT name, country, amount FROM orders JOIN customers ON customers.id = orders.customer\n"
-     "WHERE day = '2024-02-29' AND delivery = 'post'"},
+     "WHERE day = '2024-02-29' AND delivery = 'post' AND pieces = 5"},
     {"The sides of a union run at the same time, and its duplicates are dropped as they come.",
      "SELECT id FROM customers WHERE country = 'Norway'\n"
      "UNION SELECT customer FROM orders WHERE amount > 990"},

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # demo_test.sh PROGRAM: the demo over a small shop, as somebody at a terminal meets it.
 set -uo pipefail
-demo=("$1" --orders=30000)
+demo=("$1" --orders=60000)  # in a smaller shop, no lookups would pay
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 mkdir "$folder/tmp"
@@ -28,12 +28,12 @@ eventually() {
 }
 
 run || fail "the tour"
-for kind in motion aggregate 'Hash Join' sort limit 'Index scan' Unique; do
+for kind in motion aggregate 'Hash Join' 'Nested loop' sort limit 'Index scan' Unique; do
   shows "Pipelined $kind" || fail "the tour shows no $kind"
 done
 
 run "SELECT count(*), sum(id) FROM orders" || fail "a good query"
-shows '^ +30000 +450015000$' || fail "the answer to a good query"
+shows '^ +60000 +1800030000$' || fail "the answer to a good query"
 
 run "SELECT colour FROM items" "SELECT 6 * 7" && fail "a mistake ends with success"
 [ "$(cat "$folder/err")" = 'ERROR: column "colour" does not exist' ] || fail "the error for a mistake"
