@@ -59,28 +59,6 @@ inline uint64_t word_or_ones(const Bitmap& bits, size_t i) { return bits ? bits.
 /// Whether a row is valid, or asked for, by a bitmap that may be absent.
 inline bool set_or_absent(const Bitmap& bits, size_t i) { return !bits || bits[i]; }
 
-/// Calls `f(i)` for each set bit i, in ascending order.
-template <class F>
-void for_each_set(const Bitmap& bits, F f) {
-  size_t words = bits.words();
-  if (bits.unset() >= bits.size() / 8) {
-    for (size_t i = 0; i < words; i++)
-      for (uint64_t word = bits.word(i); word != 0; word &= word - 1) f(i * 64 + std::countr_zero(word));
-    return;
-  }
-  // Mostly long runs: a plain loop over each, which the compiler can vectorise.
-  for (size_t i = 0; i < words; i++) {
-    size_t at = i * 64;
-    for (uint64_t word = bits.word(i); word != 0;) {
-      at += std::countr_zero(word);
-      word >>= std::countr_zero(word);
-      size_t end = at + std::countr_one(word);
-      word = end - at == 64 ? 0 : word >> (end - at);
-      for (; at < end; at++) f(at);
-    }
-  }
-}
-
 /// Calls `f(start, count)` for each run of set bits, in ascending order.
 template <class F>
 void for_each_run(const Bitmap& bits, F f) {
@@ -92,6 +70,21 @@ void for_each_run(const Bitmap& bits, F f) {
       start = gap + 1;
     }
   if (start < bits.size()) f(start, bits.size() - start);
+}
+
+/// Calls `f(i)` for each set bit i, in ascending order.
+template <class F>
+void for_each_set(const Bitmap& bits, F f) {
+  size_t words = bits.words();
+  if (bits.unset() >= bits.size() / 8) {
+    for (size_t i = 0; i < words; i++)
+      for (uint64_t word = bits.word(i); word != 0; word &= word - 1) f(i * 64 + std::countr_zero(word));
+    return;
+  }
+  // Mostly long runs: a plain loop over each, which the compiler can vectorise.
+  for_each_run(bits, [&](size_t start, size_t count) {
+    for (size_t i = start; i < start + count; i++) f(i);
+  });
 }
 
 /// Where both are set; absent if both are absent.

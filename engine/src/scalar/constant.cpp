@@ -12,11 +12,7 @@ Constant::Constant(const std::optional<Value>& value, ColumnType type) : val(mat
           std::string(name_of(type)));
 }
 
-bool Constant::has_wire_form() const {
-  if (val && val->type == ColumnType::FLOAT4) return std::isfinite(std::get<float>(val->payload));
-  if (val && val->type == ColumnType::FLOAT8) return std::isfinite(std::get<double>(val->payload));
-  return true;
-}
+bool Constant::has_wire_form() const { return !val || std::isfinite(as_float(lend(*val)).value_or(0)); }
 
 Column Constant::vectorized_eval(const ScalarExecState& state, const Bitmap&) const {
   return repeated(typ_, value(), state.tuples());

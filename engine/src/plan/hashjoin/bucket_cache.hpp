@@ -1,5 +1,6 @@
 #pragma once
 
+#include "column/block_text.hpp"
 #include "column/mutable_column.hpp"
 #include "plan/hashjoin/bucket.hpp"
 
@@ -32,7 +33,7 @@ class BucketCaches {
     std::vector<uint64_t> routed;        // this bucket's rows in the chunk at hand
 
     size_t rows() const { return columns[0].len(); }
-    size_t bytes() const;
+    size_t bytes() const { return bytes_of(columns); }
   };
 
   void route(const Column& keys);
