@@ -24,10 +24,10 @@ LimitEstimate estimate_limit(PlannerInfo* root) {
 }
 
 /// Skipping rows is paid before the first one comes; rows that are never fetched aren't paid.
-static void add_custom_limit_path(PlannerInfo* root, RelOptInfo* rel, Path* input, PathTarget* target, Side side) {
+static void add_custom_limit_path(const Query* query, RelOptInfo* rel, Path* input, PathTarget* target,
+                                  LimitEstimate limit, Side side) {
   CustomPath* custom = Kind::path_over(rel, input);
-  custom->custom_private = encode_private(LimitPrivate{root->parse->limitOffset, root->parse->limitCount, NIL});
-  LimitEstimate limit = estimate_limit(root);
+  custom->custom_private = encode_private(LimitPrivate{query->limitOffset, query->limitCount, NIL});
   Path* path = &custom->path;
   path->pathtarget = target;
   auto rows_by = [&](int64 estimate) {
@@ -65,13 +65,14 @@ static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, R
   final_rel->relshardid = input_rel->relshardid;
   if (!query->limitCount && !query->limitOffset) return copy_remote_custom_path(final_rel, input_rel, target);
 
+  LimitEstimate limit = estimate_limit(root);
   for (Path* input : each<Path>(remote_pathlist(input_rel)))
-    add_custom_limit_path(root, final_rel, input, target, Side::Remote);
+    add_custom_limit_path(query, final_rel, input, target, limit, Side::Remote);
   add_motions<CustomLimit>(final_rel);
   // For LIMIT ALL or OFFSET 0 the host has passed the input's own paths on as they are, and some may be freed by now.
-  if (LimitEstimate limit = estimate_limit(root); limit.count == 0 && limit.offset == 0) return;
+  if (limit.count == 0 && limit.offset == 0) return;
   for (Path* input : each<Path>(custom_paths_among(input_rel->pathlist)))
-    if (can_build_on(root, input)) add_custom_limit_path(root, final_rel, input, target, Side::Local);
+    if (can_build_on(root, input)) add_custom_limit_path(query, final_rel, input, target, limit, Side::Local);
 }
 
 void register_create_limit_paths_hook() { install_hook<custom_add_limit_paths>(create_upper_paths_hook); }
