@@ -12,6 +12,7 @@
 #include "host/catalog/tables.hpp"
 #include "src/bind/bind.hpp"
 #include "testing/storage_node.hpp"
+#include "tests/fixtures/host_failure.hpp"
 #include "tests/fixtures/host_memory.hpp"
 
 namespace {
@@ -184,15 +185,6 @@ TEST_F(Planning, ABinderLeavesOutNoTargetList) {
   engine::TaskBuilder task(&state, "sequence scan", {});
   EXPECT_TRUE(task.targetlist(plan_of(T_CustomScan, {var(1, 1)})->targetlist));
   EXPECT_THROW(task.targetlist(plan_of(T_CustomScan, {var(1, 1), as_node(unknown)})->targetlist), engine::Fault);
-}
-
-std::string failure_of(const std::function<void()>& body) {
-  try {
-    body();
-  } catch (const host::Error& error) {
-    return error.message;
-  }
-  return "";
 }
 
 TEST_F(Planning, NoRowIsRechecked) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <regex>
 
+#include "fixtures/host_failure.hpp"
 #include "fixtures/small_tables.hpp"
 
 namespace {
@@ -418,13 +419,8 @@ TEST(Plans, NothingIsShippedThatIsTooDeepToBeRead) {
 }
 
 TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
-  auto error_of = [](const std::string& sql, const host::Parameter& value) -> std::string {
-    try {
-      judge().cluster.server.run(sql, {value});
-      return "none";
-    } catch (const host::Error& error) {
-      return error.message;
-    }
+  auto error_of = [](const std::string& sql, const host::Parameter& value) {
+    return failure_of([&] { judge().cluster.server.run(sql, {value}); });
   };
   const host::Parameter negative = {"int8", "-1"}, infinite = {"float8", "Infinity"};
   judge().configure("own_node_cost=1000000 " + no_sql);
