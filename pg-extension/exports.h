@@ -11,7 +11,6 @@ extern "C" {
 
 // ---- loading ----
 
-const Pg_magic_struct* Pg_magic_func();
 void _PG_init();
 
 /// Switches the allocator's heap profile on or off.

@@ -1,61 +1,37 @@
 #include "testing/storage_node.hpp"
 
 #include <mysql.h>
+#include <pwd.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 #include <memory>
-#include <sstream>
 #include <stdexcept>
 
-namespace {
-
-// A shell keeps the server, and sends it the signals that we name. When its input ends we are gone, and it clears
-// everything away. Should the shell itself be killed, the kernel ends the server.
-// The server takes over a socket that already listens: who connects early waits instead of failing.
-// It has a tmpdir of its own, because a server that starts deletes all temporary tables there, those of others too.
-constexpr char keeper_script[] = R"sh(
-  folder=$1
-  exec 2>>"$folder/log"
-  trap '' HUP PIPE
-  [ -d "$folder/data" ] || cp -r "$2" "$folder/data"
-  sh -c 'LISTEN_PID=$$ LISTEN_FDS=1 exec setpriv --pdeathsig KILL mariadbd "$@"' server --no-defaults \
-    --user="$(id -un)" --datadir="$folder/data" --socket="$folder/socket" --init-file="$folder/init.sql" \
-    --skip-name-resolve --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
-    --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=2 --innodb-doublewrite=0 --tmpdir="$folder" >&2 &
-  server=$!
-  exec 3>&-
-  signal() {
-    [ -z "$server" ] || kill -"$1" $server
-    [ "$1" != KILL ] || { wait; server=; }
-  }
-  while read -r name; do signal "$name"; echo; done
-  signal KILL
-  rm -rf "$folder"
-)sh";
-
-}  // namespace
+static std::string user_name() { return getpwuid(geteuid())->pw_name; }
 
 StorageNode::StorageNode() {
-  folder_ = std::filesystem::temp_directory_path() / "storage-node-XXXXXX";
-  check(mkdtemp(folder_.data()), "mkdtemp");
-  std::ofstream(folder_ + "/init.sql") << "CREATE OR REPLACE USER '" << user << "'@'%' IDENTIFIED BY '" << password
-                                       << "';\n"
-                                       << "GRANT ALL ON *.* TO '" << user << "'@'%';\n";
+  std::ofstream(process_.folder() + "/init.sql") << "CREATE OR REPLACE USER '" << user << "'@'%' IDENTIFIED BY '"
+                                                 << password << "';\n"
+                                                 << "GRANT ALL ON *.* TO '" << user << "'@'%';\n";
   restart();
 }
 
-StorageNode::~StorageNode() {
-  kill();
-  std::filesystem::remove_all(folder_);
-}
-
 void StorageNode::restart() {
-  if (keeper_) kill();
+  // The server takes over a socket that already listens: who connects early waits instead of failing.
+  const std::string& folder = process_.folder();
   int listener = port_.listen();
-  keeper_.emplace(std::vector<std::string>{"/bin/sh", "-c", keeper_script, "storage-node", folder_, EMPTY_STORAGE_NODE},
-                  listener);
+  process_.start({.empty_data = EMPTY_STORAGE_NODE,
+                  .owner = {},
+                  .command = {"sh", "-c", "LISTEN_PID=$$ LISTEN_FDS=1 exec mariadbd \"$@\"", "server", "--no-defaults",
+                              "--user=" + user_name(), "--datadir=" + folder + "/data", "--socket=" + folder + "/socket",
+                              "--init-file=" + folder + "/init.sql", "--skip-name-resolve",
+                              "--character-set-server=utf8mb4", "--innodb-use-native-aio=0", "--innodb-log-file-size=4M",
+                              "--innodb-flush-log-at-trx-commit=2", "--innodb-doublewrite=0",
+                              // A server that starts deletes all temporary tables there, those of others too.
+                              "--tmpdir=" + folder},
+                  .end = "KILL"},
+                 listener);
   close(listener);
 }
 
@@ -68,9 +44,7 @@ void StorageNode::run(const std::string& statements) const {
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   if (!mysql_real_connect(client, host.c_str(), user.c_str(), password.c_str(), nullptr, port(), nullptr,
                           CLIENT_MULTI_STATEMENTS)) {
-    std::stringstream log;
-    log << mysql_error(client) << ". The server says:\n" << std::ifstream(folder_ + "/log").rdbuf();
-    throw std::runtime_error(log.str());
+    throw std::runtime_error(mysql_error(client) + std::string(". The server says:\n") + process_.log());
   }
   check(mysql_real_query(client, statements.data(), statements.size()) == 0);
   for (int next = 0; next == 0;) {

@@ -1,20 +1,16 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 
-#include "testing/child_process.hpp"
+#include "testing/database_process.hpp"
 #include "testing/loopback.hpp"
 
-/// A real storage node for a test or a demonstration: a server of its own on a free loopback port, with its data in a
-/// temporary folder. It is gone with this object, or with the process, however that ends.
+/// A real storage node on a free loopback port.
 class StorageNode {
  public:
   /// Doesn't wait for the server to be ready: whoever connects too early does.
   StorageNode();
-  ~StorageNode();
-  StorageNode(const StorageNode&) = delete;
 
   /// Runs SQL statements with semicolons between them. Throws a std::runtime_error with the server's message.
   void run(const std::string& statements) const;
@@ -29,15 +25,14 @@ class StorageNode {
   uint16_t port() const { return port_.number(); }
 
   /// Afterwards its port refuses connections.
-  void kill() { keeper_->ask("KILL"); }
+  void kill() { process_.end(); }
   /// A new server with the same port and data. The old one is killed if it still runs.
   void restart();
   /// It keeps its connections and accepts new ones, but answers nothing.
-  void freeze() { keeper_->ask("STOP"); }
-  void thaw() { keeper_->ask("CONT"); }
+  void freeze() { process_.signal("STOP"); }
+  void thaw() { process_.signal("CONT"); }
 
  private:
-  std::string folder_;
+  DatabaseProcess process_{"storage-node"};
   ReservedPort port_;
-  std::optional<ChildProcess> keeper_;
 };

@@ -7,12 +7,13 @@
 
 template <class T, T (*read)(ListCell*)>
 struct ListItems {
+  const List* list;
   ListCell* cell;
 
   ListItems begin() const { return *this; }
-  ListItems end() const { return {nullptr}; }
+  ListItems end() const { return {list, nullptr}; }
   T operator*() const { return read(cell); }
-  void operator++() { cell = lnext(cell); }
+  void operator++() { cell = next_cell(list, cell); }
   bool operator==(const ListItems&) const = default;
 };
 
@@ -24,9 +25,9 @@ inline int int_in(ListCell* cell) { return lfirst_int(cell); }
 
 template <class T>
 ListItems<T*, pointer_in<T>> each(const List* list) {
-  return {list_head(list)};
+  return {list, list_head(list)};
 }
-inline ListItems<int, int_in> each_int(const List* list) { return {list_head(list)}; }
+inline ListItems<int, int_in> each_int(const List* list) { return {list, list_head(list)}; }
 
 /// Every node and list begins with its tag.
 template <class T>

@@ -8,11 +8,11 @@
 
 using namespace engine;
 
-const Pg_magic_struct* Pg_magic_func() {
-  static constexpr Pg_magic_struct magic = {
-      sizeof(Pg_magic_struct), 1100, FUNC_MAX_ARGS, INDEX_MAX_KEYS, NAMEDATALEN, 1, 1};
-  return &magic;
+#pragma GCC visibility push(default)
+extern "C" {
+PG_MODULE_MAGIC;
 }
+#pragma GCC visibility pop
 
 void _PG_init() {
   guarded([] { log_enabled(); });  // reads the log's settings from the environment

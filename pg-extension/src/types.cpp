@@ -12,13 +12,26 @@ namespace engine {
 
 namespace {
 
-/// A type whose values lie in the datum itself, with the host's way in and out.
-template <ColumnType type, auto read, auto write>
+template <class Row>
+Row read(Datum datum) {
+  if constexpr (std::is_same_v<Row, float>)
+    return DatumGetFloat4(datum);
+  else if constexpr (std::is_same_v<Row, double>)
+    return DatumGetFloat8(datum);
+  else
+    return static_cast<Row>(datum);
+}
+
+Datum write(float value) { return Float4GetDatum(value); }
+Datum write(double value) { return Float8GetDatum(value); }
+Datum write(std::integral auto value) { return static_cast<Datum>(value); }
+
+/// A type whose values lie in the datum itself.
+template <ColumnType type, class Row>
 constexpr HostType by_value(Oid id) {
-  using Row = decltype(read(Datum()));
   return {id, type,
           [](Datum datum) {
-            return std::optional(MatValue{type, read(datum)});
+            return std::optional(MatValue{type, read<Row>(datum)});
           },
           [](const Value& value, int32) { return write(std::get<Row>(value.payload)); }};
 }
@@ -101,7 +114,7 @@ Datum to_numeric(const Value& value, int32 typmod) {
 
 std::optional<MatValue> from_interval(Datum datum) {
   if (!datum) fault("an interval without a value");
-  const ::Interval& interval = *DatumGetIntervalP(datum);
+  const auto& interval = *reinterpret_cast<const ::Interval*>(datum);
   int64 nanoseconds;
   if (__builtin_mul_overflow(interval.time, 1000, &nanoseconds)) return std::nullopt;
   return MatValue{ColumnType::INTERVAL, Interval{interval.month, interval.day, nanoseconds}};
@@ -113,18 +126,18 @@ Datum to_interval(const Value& value, int32) {
 }
 
 constexpr HostType host_types[] = {
-    by_value<ColumnType::BOOL, DatumGetBool, BoolGetDatum>(BOOLOID),
-    by_value<ColumnType::INT2, DatumGetInt16, Int16GetDatum>(INT2OID),
-    by_value<ColumnType::INT4, DatumGetInt32, Int32GetDatum>(INT4OID),
-    by_value<ColumnType::INT8, DatumGetInt64, Int64GetDatum>(INT8OID),
-    by_value<ColumnType::FLOAT4, DatumGetFloat4, Float4GetDatum>(FLOAT4OID),
-    by_value<ColumnType::FLOAT8, DatumGetFloat8, Float8GetDatum>(FLOAT8OID),
+    by_value<ColumnType::BOOL, bool>(BOOLOID),
+    by_value<ColumnType::INT2, int16>(INT2OID),
+    by_value<ColumnType::INT4, int32>(INT4OID),
+    by_value<ColumnType::INT8, int64>(INT8OID),
+    by_value<ColumnType::FLOAT4, float>(FLOAT4OID),
+    by_value<ColumnType::FLOAT8, double>(FLOAT8OID),
     {NUMERICOID, ColumnType::DECIMAL, from_numeric, to_numeric},
     // Both sides count dates in days and timestamps in microseconds, from 2000-01-01, and times from midnight.
-    by_value<ColumnType::DATE, DatumGetInt32, Int32GetDatum>(DATEOID),
-    by_value<ColumnType::TIME, DatumGetInt64, Int64GetDatum>(TIMEOID),
-    by_value<ColumnType::TIMESTAMP, DatumGetInt64, Int64GetDatum>(TIMESTAMPOID),
-    by_value<ColumnType::TIMESTAMPTZ, DatumGetInt64, Int64GetDatum>(TIMESTAMPTZOID),
+    by_value<ColumnType::DATE, int32>(DATEOID),
+    by_value<ColumnType::TIME, int64>(TIMEOID),
+    by_value<ColumnType::TIMESTAMP, int64>(TIMESTAMPOID),
+    by_value<ColumnType::TIMESTAMPTZ, int64>(TIMESTAMPTZOID),
     {INTERVALOID, ColumnType::INTERVAL, from_interval, to_interval},
     {TEXTOID, ColumnType::BINARY, from_text, to_text},
     {VARCHAROID, ColumnType::BINARY, from_text, to_varchar},

@@ -1,152 +1,104 @@
 #include "testing/cluster/cluster.hpp"
 
 #include <future>
-#include <map>
 
-using host::Cell;
-using host::Partition;
-using host::Partitioning;
-using host::TableDefinition;
+/// For each table that holds rows, what a storage node makes it of, and the columns as it takes them.
+static constexpr char describe_pieces[] = R"sql(
+  WITH leaf AS (
+    SELECT c.oid, nspname, relname FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace
+    WHERE relkind = 'r' AND (c.oid = $table$ OR c.oid IN (SELECT relid FROM pg_partition_tree($table$)))
+  ), index AS (
+    SELECT indrelid, indisprimary, indkey, CASE WHEN indisprimary THEN 'PRIMARY KEY' ELSE
+             CASE WHEN indisunique THEN 'UNIQUE ' ELSE '' END || format('KEY `%s`', relname) END ||
+           format(' (%s)', (SELECT string_agg(format('`%s`', attname), ', ' ORDER BY place)
+                            FROM unnest(indkey::int2[]) WITH ORDINALITY key (number, place)
+                            JOIN pg_attribute ON attrelid = indrelid AND attnum = number)) AS definition
+    FROM pg_index JOIN pg_class c ON c.oid = indexrelid
+  ), field AS (
+    SELECT attrelid, attnum, format('`%s` ', attname) ||
+           CASE typname
+             WHEN 'bool' THEN 'BOOL'          WHEN 'float4' THEN 'FLOAT'
+             WHEN 'int2' THEN 'SMALLINT'      WHEN 'float8' THEN 'DOUBLE'
+             WHEN 'int4' THEN 'INT'           WHEN 'time' THEN 'TIME(6)'
+             WHEN 'int8' THEN 'BIGINT'        WHEN 'timestamp' THEN 'DATETIME(6)'
+             WHEN 'date' THEN 'DATE'          WHEN 'timestamptz' THEN 'TIMESTAMP(6) NULL'
+             WHEN 'numeric' THEN CASE atttypmod WHEN -1 THEN 'DECIMAL(65,20)'
+               ELSE format('DECIMAL(%s,%s)', (atttypmod - 4) >> 16 & 65535, (atttypmod - 4) & 2047) END
+             ELSE CASE WHEN typname IN ('bpchar', 'varchar') AND atttypmod > 4
+                         THEN format(CASE typname WHEN 'bpchar' THEN 'CHAR(%s)' ELSE 'VARCHAR(%s)' END, atttypmod - 4)
+                       WHEN EXISTS (SELECT 1 FROM index WHERE indrelid = attrelid AND attnum = ANY (indkey))
+                         THEN 'VARCHAR(200)'
+                       ELSE 'LONGTEXT' END || ' COLLATE ' ||
+                  CASE WHEN collname LIKE 'utf8mb4%' THEN collname ELSE 'utf8mb4_nopad_bin' END
+           END || CASE WHEN attnotnull THEN ' NOT NULL' ELSE '' END AS definition,
+           format(CASE typname WHEN 'bool' THEN '%I::int' WHEN 'timestamptz' THEN '%I AT TIME ZONE ''UTC''' ELSE '%I' END,
+                  attname) AS value
+    FROM pg_attribute JOIN pg_type t ON t.oid = atttypid LEFT JOIN pg_collation l ON l.oid = attcollation
+    WHERE attnum > 0 AND NOT attisdropped
+  )
+  SELECT oid, nspname, relname,
+         (SELECT string_agg(definition, ', ' ORDER BY attnum) FROM field WHERE attrelid = oid) ||
+         coalesce((SELECT ', ' || string_agg(definition, ', ') FROM index WHERE indrelid = oid), ''),
+         (SELECT string_agg(value, ', ' ORDER BY attnum) FROM field WHERE attrelid = oid)
+  FROM leaf ORDER BY oid
+)sql";
 
-namespace {
+struct Cluster::Piece {
+  std::string oid, schema, name, definition, values;
 
-template <class Items, class Text>
-std::string joined(const Items& items, Text text, const char* between = ", ") {
-  std::string all;
-  for (const auto& item : items) all += (all.empty() ? "" : between) + text(item);
-  return all;
-}
-
-std::string name(const std::string& column) { return '`' + column + '`'; }
-
-std::string literal(const Cell& value) {
-  if (!value) return "NULL";
-  std::string text = "'";
-  for (char c : *value) text.append(c == '\'' || c == '\\' ? 2 : 1, c);
-  return text + "'";
-}
-
-std::string column_sql(const host::Column& column) {
-  static const std::map<std::string, std::string> other_names = {
-      {"int2", "SMALLINT"},    {"int4", "INT"},     {"int8", "BIGINT"},           {"float4", "FLOAT"},
-      {"float8", "DOUBLE"},    {"time", "TIME(6)"}, {"timestamp", "DATETIME(6)"}, {"timestamptz", "TIMESTAMP(6) NULL"},
-      {"text", "VARCHAR(255)"}};
-  auto other = other_names.find(column.type);
-  std::string type = other != other_names.end() ? other->second : column.type;
-  if (type.starts_with("bpchar")) type.erase(0, 2);
-  if (column.type == "text" || column.type.find("char") != std::string::npos)
-    type += " COLLATE " + (column.collation.empty() ? "utf8mb4_nopad_bin" : column.collation);
-  return name(column.name) + " " + type;
-}
-
-std::string create_sql(const TableDefinition& table, const std::string& piece) {
-  std::string parts = joined(table.columns, column_sql);
-  if (!table.primary_key.empty()) parts += ", PRIMARY KEY (" + joined(table.primary_key, name) + ")";
-  for (const host::IndexDefinition& index : table.indexes)
-    parts += (index.unique ? ", UNIQUE KEY " : ", KEY ") + name(index.name) + " (" + joined(index.columns, name) + ")";
-  return "CREATE DATABASE IF NOT EXISTS " + piece.substr(0, piece.find('.')) + "; CREATE OR REPLACE TABLE " + piece +
-         " (" + parts + ")";
-}
-
-/// Which rows belong to a partition. Never null, so that a default partition can have the others.
-std::string condition(const Partitioning& level, const Partition& partition) {
-  std::string key = name(level.column);
-  if (level.by == Partitioning::Hash) return "only_the_server_can_hash(" + key + ")";
-  if (partition.is_default) {
-    auto other = [&](const Partition& p) { return p.is_default ? "FALSE" : condition(level, p); };
-    return "NOT (" + joined(level.partitions, other, " OR ") + ")";
-  }
-  if (level.by == Partitioning::List)
-    return "(" +
-           joined(
-               partition.values, [&](const Cell& value) { return key + " <=> " + literal(value); }, " OR ") +
-           ")";
-  return "(" + key + " IS NOT NULL" + (partition.from ? " AND " + key + " >= " + literal(partition.from) : "") +
-         (partition.to ? " AND " + key + " < " + literal(partition.to) : "") + ")";
-}
-
-/// A table that holds rows: one without partitions, or a partition of the lowest level.
-struct Piece {
-  std::string name;
-  unsigned shard;
-  std::string condition = "TRUE";
+  explicit Piece(const std::vector<Cell>& row)
+      : oid(*row[0]), schema(*row[1]), name(*row[2]), definition(*row[3]), values(*row[4]) {}
 };
 
-std::vector<Piece> pieces_of(const Piece& whole, const Partitioning& level) {
-  if (level.partitions.empty()) return {whole};
-  std::vector<Piece> pieces;
-  for (const Partition& partition : level.partitions) {
-    Piece part{partition.name, partition.shard, whole.condition + " AND " + condition(level, partition)};
-    for (Piece& piece : pieces_of(part, partition.partitioning)) pieces.push_back(std::move(piece));
+/// "shards.nodes = '1 127.0.0.1 PORT USER PASSWORD, 2 ...'"
+static Server::Options with_nodes(Server::Options options, Cluster::Shard (&shards)[2]) {
+  std::string nodes;
+  for (unsigned i = 0; i < 2; i++) {
+    const StorageNode& node = shards[i].node;
+    nodes += (i > 0 ? ", " : "") + std::to_string(i + 1) + " " + node.host + " " +
+             std::to_string(shards[i].executor.relay_port()) + " " + node.user + " " + node.password;
   }
-  return pieces;
+  options.settings = "shards.nodes = '" + nodes + "'\n" + options.settings;
+  return options;
 }
 
-std::vector<Piece> pieces_of(const TableDefinition& table) {
-  return pieces_of({table.name, table.shard}, table.partitioning);
+Cluster::Cluster(Server::Options options)
+    : server(with_nodes(std::move(options), shards_)), session(server.address()) {
+  session.run(
+      "CREATE FUNCTION pg_catalog.refuse() RETURNS trigger LANGUAGE plpgsql AS "
+      "$$BEGIN RAISE 'a table on a shard can only be read here'; END$$");
 }
 
-}  // namespace
-
-Cluster::Cluster() {
-  server.load(MODULE);
-  for (unsigned number : {1, 2}) {
-    const StorageNode& node = shard(number).node;
-    server.add_shard(number, {node.host, shard(number).executor.relay_port(), node.user, node.password});
+void Cluster::copy(const Piece& piece, unsigned number) {
+  Session own(server.address());
+  const std::string file = server.folder() + "/rows-" + piece.oid;
+  own.run("COPY (SELECT " + piece.values + " FROM \"" + piece.schema + "\".\"" + piece.name + "\") TO '" + file + "'");
+  const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
+  for (unsigned candidate : {1, 2}) {
+    if (number != candidate && number != everywhere) continue;
+    // The table is written once. Without transactions, that takes a node a quarter of the work.
+    shard(candidate).node.run("SET time_zone = '+00:00'; CREATE DATABASE IF NOT EXISTS `" + piece.schema +
+                              "`; CREATE OR REPLACE TABLE " + name + " (" + piece.definition +
+                              ") ENGINE = MyISAM; LOAD DATA INFILE '" + file + "' INTO TABLE " + name +
+                              " CHARACTER SET utf8mb4");
+    shard(candidate).executor.read_table(piece.schema + "." + piece.name);
   }
+  std::filesystem::remove(file);
 }
 
-void Cluster::run_on(unsigned number, const std::string& statements) {
-  for (unsigned candidate : {1, 2})
-    if (number == candidate || number == everywhere) shard(candidate).node.run(statements);
-}
-
-void Cluster::create_table(TableDefinition table) {
-  std::vector<Piece> pieces = pieces_of(table);
-  bool in_server = pieces[0].shard == 0;
-  std::vector<std::vector<Cell>> rows;
-  if (!in_server) rows.swap(table.contents);
-  server.create_table(table);
-
-  std::map<std::string, std::string> values;
-  for (const auto& row : rows) {
-    std::string& list = values[server.partition_of(table.name, row)];
-    list += (list.empty() ? "(" : ", (") + joined(row, literal) + ")";
+void Cluster::place(const std::string& table, const std::vector<unsigned>& shards) {
+  std::string query = describe_pieces;
+  const std::string placeholder = "$table$";
+  for (size_t at; (at = query.find(placeholder)) != query.npos;)
+    query.replace(at, placeholder.size(), "'" + table + "'::regclass");
+  std::vector<std::future<void>> copies;
+  std::string mark;
+  for (const auto& row : session.run(query).rows) {
+    Piece piece(row);
+    unsigned shard = shards[copies.size() % shards.size()];
+    mark += "UPDATE pg_class SET relrewrite = " + std::to_string(shard) + " WHERE oid = " + piece.oid + ";";
+    copies.push_back(std::async(std::launch::async, [=, this] { copy(piece, shard); }));
   }
-  for (const Piece& piece : pieces) {
-    run_on(piece.shard, create_sql(table, piece.name));
-    if (values.contains(piece.name)) run_on(piece.shard, "INSERT INTO " + piece.name + " VALUES " + values[piece.name]);
-  }
-}
-
-void Cluster::create_table(const TableDefinition& table, std::string select) {
-  const std::string numbers = "{numbers}";
-  if (size_t at = select.find(numbers); at != std::string::npos)
-    select.replace(at, numbers.size(), "mysql.seq_1_to_" + std::to_string(uint64_t(table.rows)));
-  std::string columns = joined(table.columns, [](const host::Column& column) { return name(column.name); });
-  fill(table, [&](const std::string& piece, const std::string& condition) {
-    return "INSERT INTO " + piece + " SELECT " + columns + " FROM (" + select + ") AS given WHERE " + condition;
-  });
-}
-
-void Cluster::load_table(const TableDefinition& table, const std::filesystem::path& folder) {
-  fill(table, [&](const std::string& piece, const std::string&) {
-    return "LOAD DATA INFILE " + literal(std::filesystem::absolute(folder / piece)) + " INTO TABLE " + piece;
-  });
-}
-
-void Cluster::fill(const TableDefinition& table, const FillingStatement& statement) {
-  server.create_table(table);
-  auto fill_shard = [&](unsigned number) {
-    for (const Piece& piece : pieces_of(table)) {
-      if (piece.shard != number && piece.shard != everywhere) continue;
-      // These tables are written once. Without transactions, that takes a node a quarter of the work.
-      shard(number).node.run(create_sql(table, piece.name) + " ENGINE = MyISAM; " +
-                             statement(piece.name, piece.condition));
-      shard(number).executor.read_table(piece.name);
-    }
-  };
-  std::future<void> second = std::async(std::launch::async, fill_shard, 2);
-  fill_shard(1);
-  second.get();
+  for (auto& copy : copies) copy.get();
+  session.run("ANALYZE " + table + ";" + mark);
 }

@@ -2,17 +2,17 @@
 // The whole system on this machine: the server with the module, and two shards.
 //
 //   Cluster cluster;
-//   cluster.create_table({.name = "shop.few", .columns = {{"id", "int4"}}, .shard = 1, .contents = {{"7"}}});
-//   cluster.server.run("SELECT count(*) FROM few");
+//   cluster.session.run("CREATE TABLE few (id int PRIMARY KEY); INSERT INTO few VALUES (7)");
+//   cluster.place("few", {1});
+//   cluster.session.run("SELECT count(*) FROM few");
 
-#include <filesystem>
-
-#include "host/server.hpp"
+#include "testing/cluster/server.hpp"
 #include "testing/remote_executor.hpp"
 
-/// Everything that it starts is gone with it, or with the process. The server is there once in a process, and so is
-/// this.
 class Cluster {
+ private:
+  struct Shards;
+
  public:
   /// The shard of a table that all shards have.
   static constexpr unsigned everywhere = 2147483647;
@@ -22,27 +22,22 @@ class Cluster {
     RemoteExecutor executor{node};
   };
 
-  Cluster();
+  explicit Cluster(Server::Options options = {});
 
-  host::Server server;
   Shard& shard(unsigned number) { return shards_[number - 1]; }
 
-  /// Makes the table, or its partitions, on the storage nodes and in the catalogue. Its `contents` go where they
-  /// belong.
-  void create_table(host::TableDefinition table);
-  /// A large table with the rows of a SELECT that the nodes run, which has the table's column names. `{numbers}` in it
-  /// stands for a table with the column `seq` from 1 to the table's `rows`. Only the server knows where rows go by
-  /// hash. The executors have read the table when this returns.
-  void create_table(const host::TableDefinition& table, std::string select);
-  /// The same with rows from files, with tabs between the values. Each is named "schema.table" after the table or the
-  /// partition that it fills.
-  void load_table(const host::TableDefinition& table, const std::filesystem::path& folder);
+  /// Copies the rows of a table to a shard, from where the server reads them then; or those of its partitions, in the
+  /// order of their making, to these shards in turn. Afterwards nobody can change them. The executors have read them when
+  /// this returns.
+  void place(const std::string& table, const std::vector<unsigned>& shards);
 
  private:
-  using FillingStatement = std::function<std::string(const std::string& piece, const std::string& condition)>;
-
-  void run_on(unsigned shard, const std::string& statements);
-  void fill(const host::TableDefinition& table, const FillingStatement& statement);
+  struct Piece;
+  void copy(const Piece& piece, unsigned shard);
 
   Shard shards_[2];
+
+ public:
+  Server server;
+  Session session;
 };

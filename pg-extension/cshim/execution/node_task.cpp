@@ -5,23 +5,28 @@
 struct LaunchedTask {
   ResourceOwner owner;
   uint64 taskid;
+  LaunchedTask* next;
 };
 
-static List* launched_tasks;  // in the top context: they outlive their queries
+static LaunchedTask* launched_tasks;  // in the top context: they outlive their queries
+
+/// Forgets the task that the link leads to.
+static void unlink_task(LaunchedTask** link) {
+  LaunchedTask* task = *link;
+  *link = task->next;
+  pfree(task);
+}
 
 /// Ends the tasks of a query that can't do it any more.
 static void release_orphan_tasks(ResourceReleasePhase phase, bool, bool, void*) {
   if (phase != RESOURCE_RELEASE_AFTER_LOCKS) return;
-  for (ListCell *cell = list_head(launched_tasks), *previous = nullptr, *next; cell; cell = next) {
-    next = lnext(cell);
-    LaunchedTask* task = static_cast<LaunchedTask*>(lfirst(cell));
-    if (task->owner != CurrentResourceOwner) {
-      previous = cell;
+  for (LaunchedTask** link = &launched_tasks; *link;) {
+    if ((*link)->owner != CurrentResourceOwner) {
+      link = &(*link)->next;
       continue;
     }
-    uint64 taskid = task->taskid;
-    launched_tasks = list_delete_cell(launched_tasks, cell, previous);
-    pfree(task);
+    uint64 taskid = (*link)->taskid;
+    unlink_task(link);
     task_abandon(taskid);  // the transaction may be committed by now: no ERROR can take it back
   }
 }
@@ -87,11 +92,9 @@ uint64 spawn_task(CustomScanState* node) {
     registered = true;
   }
   // Recorded before it is there, so that no failure in between can lose it. No task has the id 0.
-  MemoryContext old_context = MemoryContextSwitchTo(TopMemoryContext);
-  LaunchedTask* task = static_cast<LaunchedTask*>(palloc(sizeof(LaunchedTask)));
-  *task = {CurrentResourceOwner, 0};
-  launched_tasks = lappend(launched_tasks, task);
-  MemoryContextSwitchTo(old_context);
+  auto* task = static_cast<LaunchedTask*>(MemoryContextAlloc(TopMemoryContext, sizeof(LaunchedTask)));
+  *task = {CurrentResourceOwner, 0, launched_tasks};
+  launched_tasks = task;
 
   task->taskid = bind_and_spawn_task(node);
   CustomParams params = extract_custom_extern_param_values(&node->ss.ps);
@@ -102,12 +105,7 @@ uint64 spawn_task(CustomScanState* node) {
 
 void stop_task(uint64 taskid, PlanState* node) {
   task_end(taskid, node);
-  ListCell* cell;
-  foreach (cell, launched_tasks) {
-    LaunchedTask* task = static_cast<LaunchedTask*>(lfirst(cell));
-    if (task->taskid != taskid) continue;
-    launched_tasks = list_delete_ptr(launched_tasks, task);
-    pfree(task);
-    return;
-  }
+  LaunchedTask** link = &launched_tasks;
+  while (*link && (*link)->taskid != taskid) link = &(*link)->next;
+  if (*link) unlink_task(link);
 }

@@ -21,6 +21,7 @@ struct CustomAggBuildContext {
   double num_groups;
   PathTarget* target_partial;  // what a partial phase delivers: the columns that the groups show, and states
   AggClauseCosts agg_costs;
+  int num_aggs;
   List* distinct_extras;
   double most_distinct_rows;
 };
@@ -59,6 +60,7 @@ static bool custom_collect_aggrefs(Node* node, void* context) {
     if (aggregate->aggdistinct) estimate_distinct_rows(grouping, aggregate);
     add_new_column_to_pathtarget(grouping.target_partial, &partial->xpr);
     get_agg_clause_costs(grouping.root, node, AGGSPLIT_SIMPLE, &grouping.agg_costs);
+    grouping.num_aggs++;
     return false;
   }
   if (list_member(grouping.input_rel->reltarget->exprs, node)) {
@@ -93,7 +95,7 @@ static bool SetupCustomAggBuildContext(Grouping& grouping) {
   set_pathtarget_cost_width(root, grouping.target_partial);
   // The engine puts out a group as its aggregates and the columns that its keys read. With neither, as in
   // `SELECT 1 FROM t GROUP BY 1`, its blocks would have no columns, and so no rows.
-  return grouping.agg_costs.numAggs > 0 || pull_var_clause(as_node(grouping.keys), 0);
+  return grouping.num_aggs > 0 || pull_var_clause(as_node(grouping.keys), 0);
 }
 
 // ---- paths ----
@@ -129,7 +131,7 @@ static bool groups_fit(const Grouping& grouping, const Path* input) {
   if (aggregate_ignore_work_mem || !grouping.keys) return true;
   constexpr Size alignment = 8;
   Size entry = (Size(input->pathtarget->width) + alignment - 1) / alignment * alignment +
-               grouping.agg_costs.transitionSpace + hash_agg_entry_size(grouping.agg_costs.numAggs);
+               grouping.agg_costs.transitionSpace + hash_agg_entry_size(grouping.num_aggs);
   double bytes = double(entry) * std::trunc(grouping.num_groups);
   if (bytes <= work_mem * 1024.0) return true;
   elog(DEBUG1, "Hashagg needs too much memory(%.0f), give up building custom grouping", bytes);

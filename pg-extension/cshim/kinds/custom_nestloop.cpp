@@ -27,7 +27,7 @@ static bool support_batch_nl(Path* inner, JoinType jointype) {
 }
 
 /// Whether the inner side's index answers all join clauses, so that an outer row without a match reads nothing.
-static bool has_custom_indexed_join_quals(const NestPath* loop) {
+static bool has_custom_indexed_join_quals(const JoinPath* loop) {
   Path* inner = loop->innerjoinpath;
   if (loop->joinrestrictinfo || !inner->param_info || !is_index_scan(inner)) return false;
   List* indexquals = get_custom_indexscan_indexclause(inner);
@@ -40,7 +40,7 @@ static bool has_custom_indexed_join_quals(const NestPath* loop) {
   return found;
 }
 
-static void discount_unmatched_rows(NestPath* loop, const SemiAntiJoinFactors& factors) {
+static void discount_unmatched_rows(JoinPath* loop, const SemiAntiJoinFactors& factors) {
   auto rows_of = [](const Path* path) { return path->rows > 0 ? path->rows : 1; };
   double outer_rows = rows_of(loop->outerjoinpath);
   double spared = (outer_rows - std::rint(outer_rows * factors.outer_match_frac)) * rows_of(loop->innerjoinpath);
@@ -63,8 +63,9 @@ struct LoopInputs {
 
 static void add_custom_nestloop_path(const JoinInputs& join, LoopInputs pair, List* pathkeys, bool batch_mode,
                                      int parallelism, Side side) {
-  NestPath* loop = create_nestloop_path(join.root, join.joinrel, join.jointype, &pair.cost, join.extra, pair.outer,
-                                        pair.inner, join.extra->restrictlist, pathkeys, pair.required_outer);
+  auto* loop = reinterpret_cast<JoinPath*>(
+      create_nestloop_path(join.root, join.joinrel, join.jointype, &pair.cost, join.extra, pair.outer, pair.inner,
+                           join.extra->restrictlist, pathkeys, pair.required_outer));
   if (loop->path.param_info && !custom_support_restriction(loop->joinrestrictinfo)) return;
   if (join.semi_or_anti() && has_custom_indexed_join_quals(loop))
     discount_unmatched_rows(loop, join.extra->semifactors);

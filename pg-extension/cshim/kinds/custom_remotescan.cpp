@@ -47,7 +47,7 @@ Plan* CustomRemoteScan::create_plan(PlannerInfo*, RelOptInfo* rel, CustomPath* p
   scan->flags = path->flags;
   scan->custom_exprs = list_make2(quals, remote->params);
   scan->custom_private =
-      encode_private(Private{makeString(remote->prepared_sql), remote->param_locations, remote->params});
+      encode_private(Private{as_node(makeString(remote->prepared_sql)), remote->param_locations, remote->params});
   for (Expr* column : each<Expr>(remote->scan_list)) {
     AttrNumber number = static_cast<AttrNumber>(list_length(scan->custom_scan_tlist) + 1);
     TargetEntry* entry = makeTargetEntry(column, number, psprintf("var%d", number), false);

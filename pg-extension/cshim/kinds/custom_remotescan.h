@@ -5,7 +5,7 @@
 #include "cshim/kinds/custom_node.h"
 
 struct RemoteScanPrivate {
-  Value* query;
+  Node* query;  // a string
   List* param_locations;
   List* query_params;  // values for the parameter markers in the SQL
   auto cells() { return std::tie(query, param_locations, query_params); }

@@ -42,9 +42,9 @@ static Form_pg_attribute first_readable_column(Relation relation) {
 }
 
 static bool has_readable_column(const RangeTblEntry* rte) {
-  Relation relation = relation_open(rte->relid);
+  Relation relation = relation_open(rte->relid, NoLock);
   bool found = first_readable_column(relation);
-  relation_close(relation);
+  relation_close(relation, NoLock);
   return found;
 }
 

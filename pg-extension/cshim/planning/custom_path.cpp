@@ -10,6 +10,7 @@ CustomPath* make_custom_path(const Path& model, List* children, const CustomPath
   path->path.parallel_aware = path->path.parallel_safe = false;
   path->path.parallel_workers = 0;
   path->custom_paths = children;
+  path->flags = CUSTOMPATH_SUPPORT_PROJECTION;
   path->methods = methods;
   return path;
 }

@@ -23,7 +23,7 @@ static bool expressions_exceed(Path* path, int room) {
   auto exceeds = [&](auto* exprs) { return expression_exceeds(as_node(exprs), &room); };
   if (exceeds(path->pathtarget->exprs) || exceeds(path->parent->baserestrictinfo)) return true;
   if (path->param_info && exceeds(path->param_info->ppi_clauses)) return true;
-  if (IsA(path, NestPath)) return exceeds(reinterpret_cast<NestPath*>(path)->joinrestrictinfo);
+  if (IsA(path, NestPath)) return exceeds(reinterpret_cast<JoinPath*>(path)->joinrestrictinfo);
   if (CustomNode<CustomSort>::is_path(path))
     for (PathKey* key : each<PathKey>(path->pathkeys))
       for (EquivalenceMember* member : each<EquivalenceMember>(key->pk_eclass->ec_members))
@@ -36,7 +36,7 @@ static bool path_exceeds(Path* path, int room) {
   if (room < 0 || expressions_exceed(path, room)) return true;
   if (IsA(path, SubqueryScanPath)) return path_exceeds(reinterpret_cast<SubqueryScanPath*>(path)->subpath, room);
   if (IsA(path, NestPath)) {
-    const NestPath* loop = reinterpret_cast<NestPath*>(path);
+    const JoinPath* loop = reinterpret_cast<JoinPath*>(path);
     return path_exceeds(loop->outerjoinpath, room) || path_exceeds(loop->innerjoinpath, room);
   }
   List* children = IsA(path, CustomPath)   ? as_custom(path)->custom_paths

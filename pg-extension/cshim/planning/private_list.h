@@ -34,7 +34,7 @@ Record decode_private(const List* list) {
       member = static_cast<T>(lfirst(cell));
     else
       member = static_cast<T>(intVal(lfirst(cell)));
-    cell = lnext(cell);
+    cell = next_cell(list, cell);
   };
   std::apply([&](auto&... members) { (get(members), ...); }, record.cells());
   return record;

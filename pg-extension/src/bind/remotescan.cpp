@@ -7,7 +7,7 @@ namespace engine {
 Task bind_custom_remotescan(const CustomRemoteScanState* state, TaskBuilder& task) {
   RemoteScan scan;
   scan.database_url = make_string(state->source.url);
-  scan.query = make_string(state->query->val.str);
+  scan.query = make_string(strVal(state->query));
   TupleDesc columns = state->ss.ss_ScanTupleSlot->tts_tupleDescriptor;
   for (int i = 0; i < columns->natts; i++) scan.result_type.push_back(column_type(TupleDescAttr(columns, i)->atttypid));
   scan.query_params = task.expressions(state->query_params);

@@ -22,7 +22,7 @@ Expr make(Args&&... args) {
   return Expr(std::make_shared<Node>(std::forward<Args>(args)...));
 }
 
-VarKind var_kind(Index varno) {
+VarKind var_kind(decltype(Var::varno) varno) {
   return varno == INNER_VAR ? VarKind::InnerVar : varno == OUTER_VAR ? VarKind::OuterVar : VarKind::DirectVar;
 }
 

@@ -1,0 +1,217 @@
+// The server's own scan of a sharded table: SQL to its storage node.
+//
+// The server also keeps a copy of each table's rows, for its statistics. It answers from that copy what only rows of its
+// own have (system columns, whole rows, samples), and on request everything.
+
+#include "host/host.h"
+#include "host/remote_sql.h"
+#include "host/storage_connection.h"
+
+void define_shards();
+
+namespace {
+
+bool answer_from_copy;
+
+// ---- path and plan ----
+
+Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses, List*);
+Node* create_state(CustomScan* plan);
+constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
+constexpr CustomScanMethods scan_methods = {"Remote Scan", create_state};
+
+/// The planner asks for all columns where it takes them to be at hand, and for none where it will set a list of its own.
+List* needed_entries(List* tlist, PathTarget* target) {
+  if (!tlist) return make_tlist_from_pathtarget(target);
+  List* needed = NIL;
+  ListCell* cell;
+  foreach (cell, tlist) {
+    TargetEntry* entry = lfirst_node(TargetEntry, cell);
+    if (!list_member(target->exprs, entry->expr)) continue;
+    needed = lappend(needed, entry);
+    entry->resno = AttrNumber(list_length(needed));
+  }
+  return needed;
+}
+
+Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses, List*) {
+  RemotePlan* plan = reinterpret_cast<RemotePlan*>(newNode(sizeof(RemotePlan), T_RemotePlan));
+  plan->scan.plan.targetlist = needed_entries(tlist, path->path.pathtarget);
+  plan->scan.plan.qual = extract_actual_clauses(clauses, false);
+  plan->scan.scanrelid = rel->relid;
+  plan->flags = path->flags;
+  plan->methods = &scan_methods;
+  write_remote_sql(plan, planner_rt_fetch(rel->relid, root)->relid);
+  // What follows a `CustomScan` is for extensions that plan on; a copy of the plan has only this.
+  plan->custom_exprs = plan->params;
+  plan->custom_private = list_make2(makeString(plan->prepared_sql), plan->param_locations);
+  ListCell* cell;
+  foreach (cell, plan->scan_list) {
+    AttrNumber number = AttrNumber(foreach_current_index(cell) + 1);
+    plan->custom_scan_tlist = lappend(plan->custom_scan_tlist,
+                                      makeTargetEntry(static_cast<Expr*>(lfirst(cell)), number, nullptr, false));
+  }
+  return &plan->scan.plan;
+}
+
+bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
+  if (rte->tablesample) return true;
+  Bitmapset* columns = nullptr;
+  pull_varattnos(reinterpret_cast<Node*>(rel->reltarget->exprs), rel->relid, &columns);
+  int first = bms_next_member(columns, -1);
+  return first >= 0 && first + FirstLowInvalidHeapAttributeNumber <= 0;
+}
+
+void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
+  if (rte->rtekind != RTE_RELATION || rte->inh || !rel->relshardid || is_dummy_rel(rel)) return;
+  if (answer_from_copy || needs_own_rows(rel, rte)) return;
+  RemotePath* path = reinterpret_cast<RemotePath*>(newNode(sizeof(RemotePath), T_RemotePath));
+  path->path = *create_seqscan_path(root, rel, rel->lateral_relids, 0);
+  path->path.type = T_RemotePath;
+  path->path.pathtype = T_CustomScan;
+  path->path.parallel_safe = false;
+  path->flags = CUSTOMPATH_SUPPORT_PROJECTION;
+  path->methods = &path_methods;
+  rel->pathlist = rel->partial_pathlist = NIL;
+  add_path(rel, &path->path);
+}
+
+// ---- execution ----
+
+struct RemoteScanState : CustomScanState {
+  const char* sql;
+  List *param_locations, *param_states;
+  MemoryContext answer_context;
+  const char* answered_sql;  // null before the first scan
+  st_mysql_res* answer;
+  bool started;
+  FmgrInfo* inputs;  // for each column, what makes a value of its text
+  Oid* input_params;
+};
+
+RemoteScanState* as_remote(CustomScanState* node) { return static_cast<RemoteScanState*>(node); }
+
+Node* create_state(CustomScan*);
+
+void begin_scan(CustomScanState* node, EState* estate, int) {
+  RemoteScanState* state = as_remote(node);
+  const CustomScan* plan = reinterpret_cast<CustomScan*>(node->ss.ps.plan);
+  state->sql = strVal(linitial(plan->custom_private));
+  state->param_locations = lsecond_node(List, plan->custom_private);
+  state->param_states = ExecInitExprList(plan->custom_exprs, &node->ss.ps);
+  state->answer_context = AllocSetContextCreate(estate->es_query_cxt, "answer of a storage node", ALLOCSET_SMALL_SIZES);
+  TupleDesc columns = node->ss.ss_ScanTupleSlot->tts_tupleDescriptor;
+  state->inputs = static_cast<FmgrInfo*>(palloc(columns->natts * sizeof(FmgrInfo)));
+  state->input_params = static_cast<Oid*>(palloc(columns->natts * sizeof(Oid)));
+  for (int i = 0; i < columns->natts; i++) {
+    Oid input;
+    getTypeInputInfo(TupleDescAttr(columns, i)->atttypid, &input, &state->input_params[i]);
+    fmgr_info(input, &state->inputs[i]);
+  }
+}
+
+/// A rescan that would send the same statement again reads the last answer again.
+void start(RemoteScanState* state) {
+  const char* sql =
+      remote_sql_with_values(state->sql, state->param_locations, state->param_states, state->ss.ps.ps_ExprContext);
+  state->started = true;
+  if (state->answered_sql && strcmp(sql, state->answered_sql) == 0) return rewind_answer(state->answer);
+  state->answered_sql = nullptr;
+  MemoryContextReset(state->answer_context);
+  MemoryContext old_context = MemoryContextSwitchTo(state->answer_context);
+  Oid shard = state->ss.ss_currentRelation->rd_rel->relshardid;
+  if (shard == AnyShard) shard = GetRandomShard();
+  state->answer = run_sql(GetAsyncStmtInfoNode(shard, GetShardMasterNodeId(shard), false, true)->conn, sql);
+  state->answered_sql = pstrdup(sql);
+  MemoryContextSwitchTo(old_context);
+}
+
+TupleTableSlot* next_slot(ScanState* node) {
+  RemoteScanState* state = as_remote(reinterpret_cast<CustomScanState*>(node));
+  TupleTableSlot* slot = ExecClearTuple(node->ss_ScanTupleSlot);
+  MemoryContext old_context = MemoryContextSwitchTo(node->ps.ps_ExprContext->ecxt_per_tuple_memory);
+  if (!state->started) start(state);
+  if (char** row = next_row(state->answer)) {
+    for (int i = 0; i < slot->tts_tupleDescriptor->natts; i++) {
+      const FormData_pg_attribute* column = TupleDescAttr(slot->tts_tupleDescriptor, i);
+      char* text = row[i];
+      // The connection's times are in UTC, the session's may not be.
+      if (text && column->atttypid == TIMESTAMPTZOID) text = psprintf("%s+00", text);
+      slot->tts_isnull[i] = !text;
+      slot->tts_values[i] = InputFunctionCall(&state->inputs[i], text, state->input_params[i], column->atttypmod);
+    }
+    ExecStoreVirtualTuple(slot);
+  }
+  MemoryContextSwitchTo(old_context);
+  return slot;
+}
+
+TupleTableSlot* run_scan(CustomScanState* node) {
+  return ExecScan(&node->ss, next_slot, [](ScanState*, TupleTableSlot*) { return true; });
+}
+
+void end_scan(CustomScanState* node) { MemoryContextDelete(as_remote(node)->answer_context); }
+
+void rescan(CustomScanState* node) {
+  ExecScanReScan(&node->ss);
+  as_remote(node)->started = false;
+}
+
+void explain_scan(CustomScanState* node, List*, ExplainState* es) {
+  if (es->verbose) ExplainPropertyText("Remote SQL", as_remote(node)->sql, es);
+}
+
+constexpr CustomExecMethods exec_methods = {.CustomName = "Remote Scan",
+                                            .BeginCustomScan = begin_scan,
+                                            .ExecCustomScan = run_scan,
+                                            .EndCustomScan = end_scan,
+                                            .ReScanCustomScan = rescan,
+                                            .ExplainCustomScan = explain_scan};
+
+Node* create_state(CustomScan*) {
+  RemoteScanState* state = reinterpret_cast<RemoteScanState*>(newNode(sizeof(RemoteScanState), T_CustomScanState));
+  state->methods = &exec_methods;
+  return reinterpret_cast<Node*>(state);
+}
+
+// ---- what the planner is told of a table ----
+
+void add_shard_and_keys(PlannerInfo*, Oid relation, bool, RelOptInfo* rel) {
+  if (rel->fdwroutine) return;
+  Relation table = relation_open(relation, NoLock);
+  rel->relshardid = table->rd_rel->relshardid;
+  relation_close(table, NoLock);
+  ListCell* cell;
+  foreach (cell, rel->indexlist) {
+    IndexOptInfo* index = lfirst_node(IndexOptInfo, cell);
+    Relation opened = index_open(index->indexoid, NoLock);
+    index->indisprimary = opened->rd_index->indisprimary;
+    index_close(opened, NoLock);
+  }
+}
+
+/// Has the function called before or after whoever was on the hook first.
+template <auto function, class... Args>
+void put_on(void (*&hook)(Args...)) {
+  static void (*previous)(Args...);
+  previous = hook;
+  hook = [](Args... args) {
+    if (previous) previous(args...);
+    function(args...);
+  };
+}
+
+}  // namespace
+
+extern "C" {
+PG_MODULE_MAGIC;
+
+void _PG_init() {
+  define_shards();
+  DefineCustomBoolVariable("shards.answer_from_copy", "Answers from the server's copy of the sharded tables.", nullptr,
+                           &answer_from_copy, false, PGC_USERSET, 0, nullptr, nullptr, nullptr);
+  RegisterCustomScanMethods(&scan_methods);
+  put_on<add_shard_and_keys>(get_relation_info_hook);
+  put_on<offer_scan>(set_rel_pathlist_hook);
+}
+}

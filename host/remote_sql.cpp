@@ -1,0 +1,235 @@
+#include "host/remote_sql.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <string_view>
+
+extern "C" {
+#include <access/transam.h>
+#include <utils/datetime.h>
+#include <utils/json.h>
+}
+
+namespace {
+
+struct Sql {
+  StringInfoData text;
+  Oid relation;
+  Index relid;
+  List *params, *locations;
+};
+
+bool is_integer(Oid type) { return type == INT2OID || type == INT4OID || type == INT8OID; }
+
+/// Types whose values a storage node compares as this server does. Texts depend on collations, and single floats are
+/// compared as something else there.
+bool compares_alike(Oid type) {
+  return is_integer(type) || type == FLOAT8OID || type == NUMERICOID || type == DATEOID || type == TIMEOID ||
+         type == TIMESTAMPOID;
+}
+
+// ---- values ----
+
+/// The value's text, whatever the session's settings for texts are.
+const char* text_of(Oid type, Datum value) {
+  if (type == FLOAT8OID) return psprintf("%.17g", DatumGetFloat8(value));
+  if (type == DATEOID || type == TIMEOID || type == TIMESTAMPOID)
+    return JsonEncodeDateTime(static_cast<char*>(palloc(MAXDATELEN + 1)), value, type, nullptr);
+  Oid output;
+  bool is_varlena;
+  getTypeOutputInfo(type, &output, &is_varlena);
+  return OidOutputFunctionCall(output, value);
+}
+
+/// A storage node has neither NaN nor infinity, and takes a longer number or a year beyond its calendar for another.
+bool node_knows(Oid type, std::string_view text) {
+  constexpr size_t most_digits = 65;
+  constexpr int last_year = 9999;
+  if (type == FLOAT8OID || type == NUMERICOID)
+    return text.find_first_of("Nni") == text.npos && (type == FLOAT8OID || text.size() <= most_digits);
+  if (type != DATEOID && type != TIMESTAMPOID) return true;
+  int year = atoi(text.data());
+  return year >= 1 && year <= last_year && !text.ends_with("BC");
+}
+
+/// False for a value that nodes don't know.
+bool append_value(StringInfo out, Oid type, Datum value, bool isnull) {
+  if (isnull) {
+    appendStringInfoString(out, "NULL");
+    return true;
+  }
+  const char* text = text_of(type, value);
+  bool number = is_integer(type) || type == FLOAT8OID || type == NUMERICOID;
+  appendStringInfo(out, number ? "%s" : "'%s'", text);
+  return node_knows(type, text);
+}
+
+// ---- conditions ----
+
+int declared_decimals(int32 typmod) { return typmod < VARHDRSZ ? 0 : (typmod - VARHDRSZ) & 0x7ff; }
+
+/// A node rounds the other side to a column's type before it looks into the index: 0.004 finds 0.00, and a timestamp
+/// its day. It also passes a constant on from one column to another that equals it. Without a column, it compares
+/// dates as texts.
+bool compares_without_rounding(Node* side, Node* other) {
+  if (!IsA(side, Var)) return false;
+  const Var* column = reinterpret_cast<Var*>(side);
+  Oid type = exprType(other);
+  if (is_integer(type)) return true;
+  if (type == DATEOID && !IsA(other, Var)) return true;  // it is a timestamp too
+  if (IsA(other, Const) && type == NUMERICOID && !reinterpret_cast<Const*>(other)->constisnull) {
+    const char* point = strchr(text_of(type, reinterpret_cast<Const*>(other)->constvalue), '.');
+    return !point || int(strlen(point + 1)) <= declared_decimals(column->vartypmod);
+  }
+  return type == column->vartype && exprTypmod(other) == column->vartypmod;
+}
+
+void append_column(Sql* sql, const Var* column) {
+  char* name = get_attname(sql->relation, column->varattno, false);
+  appendStringInfoString(&sql->text, make_qualified_name(InvalidOid, nullptr, name));
+}
+
+/// One of the server's own comparisons.
+bool is_comparison(const OpExpr* op) {
+  if (op->opno >= FirstNormalObjectId || list_length(op->args) != 2) return false;
+  const char* name = get_opname(op->opno);
+  return name && strstr(" < <= = <> >= > ", psprintf(" %s ", name));
+}
+
+/// False where the storage node can't compute it; what has been written then is void.
+bool append_condition(Sql* sql, Node* expr) {
+  switch (nodeTag(expr)) {
+    case T_Const: {
+      const Const* constant = reinterpret_cast<Const*>(expr);
+      return compares_alike(constant->consttype) &&
+             append_value(&sql->text, constant->consttype, constant->constvalue, constant->constisnull);
+    }
+    case T_Var:
+      if (Var* column = reinterpret_cast<Var*>(expr); column->varno == int(sql->relid)) {
+        append_column(sql, column);
+        return column->varattno > 0 && compares_alike(column->vartype);
+      }
+      [[fallthrough]];  // of an outer relation: a parameter when the scan runs
+    case T_Param:
+      sql->locations = lappend_int(sql->locations, sql->text.len);
+      sql->params = lappend(sql->params, copyObjectImpl(expr));
+      appendStringInfoChar(&sql->text, '?');
+      return compares_alike(exprType(expr));
+    case T_OpExpr: {
+      const OpExpr* op = reinterpret_cast<OpExpr*>(expr);
+      if (!is_comparison(op)) return false;
+      Node *left = static_cast<Node*>(linitial(op->args)), *right = static_cast<Node*>(lsecond(op->args));
+      if (!compares_without_rounding(left, right) && !compares_without_rounding(right, left)) return false;
+      if (!append_condition(sql, left)) return false;
+      appendStringInfo(&sql->text, " %s ", get_opname(op->opno));
+      return append_condition(sql, right);
+    }
+    case T_BoolExpr: {
+      const BoolExpr* boolean = reinterpret_cast<BoolExpr*>(expr);
+      const char* separator = boolean->boolop == NOT_EXPR ? "NOT " : "";
+      appendStringInfoChar(&sql->text, '(');
+      ListCell* cell;
+      foreach (cell, boolean->args) {
+        appendStringInfoString(&sql->text, separator);
+        Node* argument = static_cast<Node*>(lfirst(cell));
+        if (exprType(argument) != BOOLOID || !append_condition(sql, argument)) return false;
+        separator = boolean->boolop == AND_EXPR ? " AND " : " OR ";
+      }
+      appendStringInfoChar(&sql->text, ')');
+      return true;
+    }
+    case T_NullTest: {
+      const NullTest* test = reinterpret_cast<NullTest*>(expr);
+      const Var* column = reinterpret_cast<Var*>(test->arg);
+      if (!IsA(column, Var) || column->varno != int(sql->relid) || column->varattno <= 0) return false;
+      append_column(sql, column);
+      appendStringInfoString(&sql->text, test->nulltesttype == IS_NULL ? " IS NULL" : " IS NOT NULL");
+      return true;
+    }
+    default:
+      return false;
+  }
+}
+
+/// Writes what the storage node can filter; returns the rest.
+List* append_filter(Sql* sql, List* clauses) {
+  List* rest = NIL;
+  const char* separator = " WHERE ";
+  ListCell* cell;
+  foreach (cell, clauses) {
+    int length = sql->text.len, params = list_length(sql->params);
+    appendStringInfoString(&sql->text, separator);
+    if (append_condition(sql, static_cast<Node*>(lfirst(cell)))) {
+      separator = " AND ";
+      continue;
+    }
+    sql->text.data[sql->text.len = length] = '\0';
+    sql->params = list_truncate(sql->params, params);
+    sql->locations = list_truncate(sql->locations, params);
+    rest = lappend(rest, lfirst(cell));
+  }
+  return rest;
+}
+
+// ---- the whole statement ----
+
+/// The columns that the node's target list and its own quals want; where there are none, a number for each row.
+List* columns_to_read(List* tlist, List* quals) {
+  List* columns = NIL;
+  ListCell* cell;
+  for (List* exprs : {tlist, quals})
+    foreach (cell, pull_var_clause(reinterpret_cast<Node*>(exprs), PVC_RECURSE_PLACEHOLDERS | PVC_RECURSE_AGGREGATES))
+      columns = list_append_unique(columns, lfirst(cell));
+  return columns ? columns : list_make1(makeConst(INT4OID, -1, InvalidOid, 4, Int32GetDatum(1), false, true));
+}
+
+void append_selected(Sql* sql, Node* expr) {
+  if (!IsA(expr, Var)) return appendStringInfoChar(&sql->text, '1');
+  // As a text, a node's single float has only six digits.
+  if (exprType(expr) == FLOAT4OID) appendStringInfoString(&sql->text, "1e0 * ");
+  append_column(sql, reinterpret_cast<Var*>(expr));
+}
+
+}  // namespace
+
+void write_remote_sql(RemotePlan* plan, Oid relation) {
+  Sql where = {{}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;
+  initStringInfo(&where.text);
+  plan->scan.plan.qual = append_filter(&where, plan->scan.plan.qual);
+  plan->scan_list = columns_to_read(plan->scan.plan.targetlist, plan->scan.plan.qual);
+
+  initStringInfo(&select.text);
+  const char* separator = "SELECT ";
+  ListCell* cell;
+  foreach (cell, plan->scan_list) {
+    appendStringInfoString(&select.text, separator);
+    append_selected(&select, static_cast<Node*>(lfirst(cell)));
+    separator = ", ";
+  }
+  appendStringInfo(&select.text, " FROM %s",
+                   make_qualified_name(get_rel_namespace(relation), get_rel_name(relation), nullptr));
+  foreach (cell, where.locations) lfirst_int(cell) += select.text.len;
+  appendStringInfoString(&select.text, where.text.data);
+  plan->prepared_sql = select.text.data;
+  plan->params = where.params;
+  plan->param_locations = where.locations;
+}
+
+char* remote_sql_with_values(const char* sql, List* param_locations, List* param_states, ExprContext* context) {
+  StringInfoData out;
+  initStringInfo(&out);
+  int written = 0;
+  ListCell *location, *state;
+  forboth(location, param_locations, state, param_states) {
+    appendBinaryStringInfo(&out, sql + written, lfirst_int(location) - written);
+    written = lfirst_int(location) + 1;
+    ExprState* param = static_cast<ExprState*>(lfirst(state));
+    Oid type = exprType(reinterpret_cast<Node*>(param->expr));
+    bool isnull;
+    Datum value = ExecEvalExprSwitchContext(param, context, &isnull);
+    if (!append_value(&out, type, value, isnull))
+      elog(ERROR, "storage nodes don't know the value %s", text_of(type, value));
+  }
+  appendStringInfoString(&out, sql + written);
+  return out.data;
+}

@@ -1,0 +1,10 @@
+#pragma once
+// The SQL that a storage node is sent for a scan of one of its tables.
+
+#include "host/host.h"
+
+/// Writes the SQL of a plan that has its target list and quals. Of these it keeps what the storage node can't check.
+void write_remote_sql(RemotePlan* plan, Oid relation);
+
+/// The SQL with its parameters' values. One that storage nodes don't know, like NaN, is an ERROR.
+char* remote_sql_with_values(const char* sql, List* param_locations, List* param_states, ExprContext* context);

@@ -1,0 +1,70 @@
+#include "host/storage_connection.h"
+
+#include <mysql.h>
+#include <poll.h>
+
+extern "C" {
+#include <postgres.h>
+#include <miscadmin.h>
+#include <utils/memutils.h>
+}
+
+/// How the client library waits for a node: until a cancel at the longest. The call then fails as if the node were
+/// gone.
+static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
+  constexpr int look_every_ms = 50;
+  pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
+  while (poll(&wanted, 1, look_every_ms) <= 0)
+    if (QueryCancelPending || ProcDiePending) return 0;
+  return 1;
+}
+
+[[noreturn]] static void report(const char* message) {
+  CHECK_FOR_INTERRUPTS();
+  ereport(ERROR, (errcode(ERRCODE_CONNECTION_FAILURE), errmsg("storage node: %s", message)));
+  pg_unreachable();
+}
+
+static bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
+
+MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
+  MYSQL* connection = mysql_init(nullptr);
+  mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
+  mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
+  unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
+  mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
+  if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
+  const char* message = pstrdup(mysql_error(connection));
+  mysql_close(connection);
+  report(message);
+}
+
+void disconnect(MYSQL* connection) { mysql_close(connection); }
+
+bool is_open(MYSQL* connection) {
+  pollfd farewell = {mysql_get_socket(connection), POLLIN, 0};  // a node never speaks first
+  return poll(&farewell, 1, 0) == 0;
+}
+
+void start_transaction(MYSQL* connection) {
+  if (!in_transaction(connection)) run_sql(connection, "START TRANSACTION");
+}
+
+bool commit_transaction(MYSQL* connection) { return !in_transaction(connection) || mysql_commit(connection) == 0; }
+
+MYSQL_RES* run_sql(MYSQL* connection, const char* sql) {
+  // Allocated first: nothing may jump while the answer has no owner.
+  auto* end = static_cast<MemoryContextCallback*>(palloc0(sizeof(MemoryContextCallback)));
+  if (mysql_query(connection, sql)) report(mysql_error(connection));
+  MYSQL_RES* answer = mysql_store_result(connection);
+  if (!answer && mysql_field_count(connection) > 0) report(mysql_error(connection));
+  end->func = [](void* result) { mysql_free_result(static_cast<MYSQL_RES*>(result)); };
+  end->arg = answer;
+  MemoryContextRegisterResetCallback(CurrentMemoryContext, end);
+  return answer;
+}
+
+char** next_row(MYSQL_RES* answer) { return mysql_fetch_row(answer); }
+
+void rewind_answer(MYSQL_RES* answer) { mysql_data_seek(answer, 0); }

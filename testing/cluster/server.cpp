@@ -1,0 +1,61 @@
+#include "testing/cluster/server.hpp"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <fstream>
+#include <iostream>
+#include <thread>
+
+/// The preloaded libraries of a build with sanitizers come before those that the caller asks for.
+static std::string preloaded(std::vector<std::string>& environment) {
+  std::string libraries = SANITIZER_LIBRARIES;
+  std::erase_if(environment, [&](const std::string& variable) {
+    const std::string name = "LD_PRELOAD=";
+    if (!variable.starts_with(name)) return false;
+    libraries += ":" + variable.substr(name.size());
+    return true;
+  });
+  return libraries;
+}
+
+Server::Server(const Options& options) {
+  const std::string folder = process_.folder();
+  // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
+  for (const char* library : {SHARDS, MODULE})
+    std::filesystem::copy(library, folder + "/" + std::filesystem::path(library).filename().string());
+  std::ofstream(folder + "/postgresql.conf") << "listen_addresses = ''\n"
+                                             << "unix_socket_directories = '" << folder << "'\n"
+                                             << "dynamic_library_path = '" << folder << ":$libdir'\n"
+                                             << "shared_preload_libraries = 'shards, module'\n"
+                                             << "fsync = off\n"
+                                             << options.settings;
+
+  std::vector<std::string> command, environment = options.environment;
+  bool root = geteuid() == 0;  // PostgreSQL refuses root
+  if (root) command = {"--reuid=nobody", "--regid=nogroup", "--clear-groups"};
+  command.insert(command.end(), {"env", "LD_PRELOAD=" + preloaded(environment),
+                                 "ASAN_OPTIONS=detect_leaks=0:intercept_tls_get_addr=0"});
+  command.insert(command.end(), environment.begin(), environment.end());
+  command.insert(command.end(), {POSTGRESQL "/bin/postgres", "-D", folder + "/data", "-c",
+                                 "config_file=" + folder + "/postgresql.conf"});
+  process_.start({.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
+  auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
+  while (!has_said("ready to accept connections")) {
+    if (has_said("database system is shut down")) throw std::runtime_error("the server hasn't started:\n" + log());
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+Server::~Server() {
+  process_.end();
+  std::string log = process_.log();
+  if (log.find("Sanitizer") == log.npos && log.find("runtime error") == log.npos) return;
+  std::cerr << log << std::endl;
+  std::abort();
+}
+
+void Server::reload(const std::string& settings) {
+  std::ofstream(folder() + "/postgresql.conf", std::ios::app) << settings;
+  process_.signal("HUP");
+}
