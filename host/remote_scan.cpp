@@ -3,6 +3,7 @@
 // The server also keeps a copy of each table's rows, for its statistics. It answers from that copy what only rows of its
 // own have (system columns, whole rows, samples), and on request everything.
 
+#include "host/hook.h"
 #include "host/host.h"
 #include "host/remote_sql.h"
 #include "host/storage_connection.h"
@@ -188,17 +189,6 @@ void add_shard_and_keys(PlannerInfo*, Oid relation, bool, RelOptInfo* rel) {
     index->indisprimary = opened->rd_index->indisprimary;
     index_close(opened, NoLock);
   }
-}
-
-/// Has the function called before or after whoever was on the hook first.
-template <auto function, class... Args>
-void put_on(void (*&hook)(Args...)) {
-  static void (*previous)(Args...);
-  previous = hook;
-  hook = [](Args... args) {
-    if (previous) previous(args...);
-    function(args...);
-  };
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ struct Case {
 void check(const std::vector<Case>& cases) {
   for (const auto& [sql, settings, shape, shows] : cases) {
     size_t ordered_by = sql.find(") x") == sql.npos && sql.find("ORDER BY") != sql.npos;  // then by the first column
-    Judge::Verdict verdict = judge().judge({sql, "own_node_cost=1000000 " + settings, ordered_by});
+    Judge::Verdict verdict = judge().judge({sql, "steering.own_node_cost=1000000 " + settings, ordered_by});
     SCOPED_TRACE(sql + "\n" + verdict.plan);
     EXPECT_EQ(verdict.complaint, "");
     std::string found = shape_of(verdict.plan);
@@ -92,7 +92,7 @@ TEST(Plans, Scans) {
       {"SELECT id FROM keyed1 WHERE m >= 1.5", by_index, "motion(index)", "using by_m"},
       {"SELECT id FROM keyed1 WHERE a = $4", by_index, "motion(index)", "using by_a"},
       // A tenth of the rows, fetched one by one through an index, is no bargain for a node.
-      {"SELECT t FROM keyed1 WHERE a = 1", "own_node_cost=1 keyed1=3000000", "motion(index)", "using keyed1_pkey"},
+      {"SELECT t FROM keyed1 WHERE a = 1", "steering.own_node_cost=1 keyed1=3000000", "motion(index)", "using keyed1_pkey"},
       {"SELECT a FROM keyed1", no_sql + "keyed1=3000000", "motion(index)", "Parallelism: 8\n        Indexonly scan"},
       {"SELECT a, t FROM keyed1 ORDER BY a", no_sql + "enable_custom_sort=off", "!Sort", "using by_a"},
   });
@@ -323,7 +323,7 @@ TEST(Plans, OrdersAndLimits) {
       {"SELECT count(*) FROM (SELECT id FROM heap1 LIMIT 7) x", "", "agg(subquery(limit("},
       {"SELECT count(*) FROM (SELECT id FROM heap1 ORDER BY a) x", sql_only, "agg(subquery(sort("},
       // Paths that the host passes on as they are, and frees when they lose: to its own sort, and to the engine's.
-      {"SELECT a, t FROM keyed1 ORDER BY a", "own_node_cost=0 random_page_cost=1000", "sort("},
+      {"SELECT a, t FROM keyed1 ORDER BY a", "steering.own_node_cost=0 random_page_cost=1000", "sort("},
       {"SELECT a, t FROM keyed1 ORDER BY a", "", "sort("},
       {"SELECT a + s + id FROM heap1 LIMIT ALL OFFSET 0", no_sql, "motion(limit(seq))"},
       {"SELECT FROM heap1 LIMIT 3", "", "!limit"},
@@ -423,7 +423,7 @@ TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
     return failure_of([&] { judge().cluster.server.run(sql, {value}); });
   };
   const host::Parameter negative = {"int8", "-1"}, infinite = {"float8", "Infinity"};
-  judge().configure("own_node_cost=1000000 " + no_sql);
+  judge().configure("steering.own_node_cost=1000000 " + no_sql);
   for (auto [sql, value, error] : std::vector<std::tuple<std::string, host::Parameter, std::string>>{
            {"SELECT id FROM heap1 LIMIT -1", negative, "LIMIT must not be negative"},  // the host's own
            {"SELECT id FROM heap1 OFFSET -1", negative, "OFFSET must not be negative"},
@@ -473,7 +473,7 @@ TEST(Plans, Costs) {
       {"SELECT id FROM heap1 x WHERE NOT EXISTS (SELECT 1 FROM heap1 y WHERE y.id = x.id AND y.s = 1)", sizes, "hash",
        "Join)  (cost=564.91..1079.57"},
       // A loop row by row, in batches, in batches on five tasks, and where three quarters of the rows have no match.
-      {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192 own_node_cost=1e9", "loop",
+      {"SELECT x.id FROM heap1 x, heap1 y", loops + "heap1=8192 steering.own_node_cost=1e9", "loop",
        "loop)  (cost=0.02..3517448.22"},
       {"SELECT y.t" + by_key, loops + sizes + "custom_nestloop_parallelism=1", "loop", "loop)  (cost=4.01..329543.65"},
       {"SELECT y.t" + by_key, loops + sizes, "loop", "loop)  (cost=0.80..65908.73"},
@@ -497,7 +497,7 @@ TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
     const StorageNode& node = cluster.shard(1).node;
     cluster.server.add_shard(1, {node.host, port, node.user, node.password});
   };
-  judge().configure("own_node_cost=1000000 " + hashes);
+  judge().configure("steering.own_node_cost=1000000 " + hashes);
   first_shard_at(1);  // a scan that drew a shard of its own would soon ask there
   for (int run = 0; run < 10; run++)
     EXPECT_NO_THROW(cluster.server.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
@@ -514,7 +514,7 @@ std::string counted(const std::string& plan, const std::string& name) {
 
 TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   host::Server& server = judge().cluster.server;
-  judge().configure("own_node_cost=1000000 " + no_sql);
+  judge().configure("steering.own_node_cost=1000000 " + no_sql);
   std::string plan = server.explain_analyze("SELECT id FROM heap1 WHERE id >= 4 ORDER BY t LIMIT 3");
   EXPECT_EQ(counted(plan, "motion"), "3x1") << plan;
   EXPECT_EQ(counted(plan, "Seq scan"), "20x1") << plan;
@@ -523,7 +523,7 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   EXPECT_EQ(counted(plan, "CustomSubqueryScan"), "24x1") << plan;
 
   // Where there are many groups, eight workers share them, behind eight that shuffle the rows.
-  judge().configure("own_node_cost=1000000 heap1=1000000 " + no_sql);
+  judge().configure("steering.own_node_cost=1000000 heap1=1000000 " + no_sql);
   plan = server.explain_analyze("SELECT id, count(*) FROM heap1 GROUP BY id");
   EXPECT_TRUE(counted(plan, "aggregate").ends_with("x17")) << plan;
 
@@ -536,7 +536,7 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   EXPECT_EQ(counted(server.explain_analyze(pruned), "on ranged_low"), "0x1");
   server.set("extension.enable_partition_prune", "on");
 
-  judge().configure("own_node_cost=1000000 random_page_cost=0 " + no_sql);
+  judge().configure("steering.own_node_cost=1000000 random_page_cost=0 " + no_sql);
   plan = server.explain("SELECT t FROM keyed1 WHERE a = 1", {}, host::Server::Format::Yaml);
   for (const char* property : {"Scan Direction: Forward", "Index Name: by_a", "IndexOnly: false", "Parallelism: 0"})
     EXPECT_NE(plan.find(property), plan.npos) << property << plan;

@@ -22,12 +22,13 @@ static std::string preloaded(std::vector<std::string>& environment) {
 Server::Server(const Options& options) {
   const std::string folder = process_.folder();
   // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
-  for (const char* library : {SHARDS, MODULE})
+  for (const char* library : {SHARDS, STEERING, MODULE})
     std::filesystem::copy(library, folder + "/" + std::filesystem::path(library).filename().string());
   std::ofstream(folder + "/postgresql.conf") << "listen_addresses = ''\n"
                                              << "unix_socket_directories = '" << folder << "'\n"
                                              << "dynamic_library_path = '" << folder << ":$libdir'\n"
-                                             << "shared_preload_libraries = 'shards, module'\n"
+                                             << "shared_preload_libraries = 'shards, "
+                                             << (options.steering ? "steering, " : "") << "module'\n"
                                              << "fsync = off\n"
                                              << options.settings;
 

@@ -12,6 +12,7 @@ class Server {
   struct Options {
     std::string settings = {};                  // lines of postgresql.conf; the last one for a name counts
     std::vector<std::string> environment = {};  // "NAME=VALUE"
+    bool steering = false;                      // with the settings of steering.cpp
   };
   /// Returns when it takes connections. Throws a std::runtime_error with its log if it can't start.
   explicit Server(const Options& options);
