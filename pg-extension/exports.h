@@ -46,8 +46,8 @@ struct CustomParams {
 uint64 bind_and_spawn_task(CustomScanState* state);
 void task_set_extern_params(uint64 taskid, const CustomParams* params);
 void task_set_params(uint64 taskid, const CustomParams* params);
-/// Delivers the next batch of rows, which may be empty. False at the end, and when nothing came in so many seconds;
-/// 0 waits for ever.
+/// Delivers the next batch of rows, which may be empty. False at the end, and when nothing came in so many seconds or
+/// before a signal that the host has to see to; 0 waits for ever.
 bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds);
 /// Runs the task again, with its current parameters.
 void task_exec(uint64 taskid);

@@ -66,13 +66,16 @@ void EngineRT::task_set_extern_params(uint64_t id, ParamList params) {
   lookup_task(id)->with([&](TaskInfo& task) { task.extern_params = std::move(shared); });
 }
 
-std::optional<TaskOutput> EngineRT::task_next(uint64_t id, uint64_t timeout_seconds) {
+std::optional<TaskOutput> EngineRT::task_next(uint64_t id, uint64_t timeout_seconds, bool (*interrupted)()) {
   return lookup_task(id)->with([&](TaskInfo& task) {
     if (!task.output) task.start(first_run_channel_size);
-    constexpr uint64_t ages = 1'000'000'000;
-    if (timeout_seconds > 0 &&
-        !block_on(task.output->ready_within(std::chrono::seconds(std::min(timeout_seconds, ages)))))
-      throw Error::timeout();
+    if (timeout_seconds > 0) {
+      constexpr uint64_t ages = 1'000'000'000;
+      std::chrono::seconds timeout(std::min(timeout_seconds, ages));
+      std::stop_source give_up;
+      bool ready = block_on(task.output->ready_within(timeout, give_up.get_token()), {interrupted, give_up});
+      if (!ready) throw Error::timeout();
+    }
     return block_on(task.output->next());
   });
 }

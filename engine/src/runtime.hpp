@@ -23,8 +23,9 @@ class EngineRT {
   void task_set_params(uint64_t id, ParamList params);
   void task_set_extern_params(uint64_t id, ParamList params);
 
-  /// The next output, or none when the run is complete. Throws a timeout error after so many seconds; 0 never does.
-  std::optional<TaskOutput> task_next(uint64_t id, uint64_t timeout_seconds);
+  /// The next output, or none when the run is complete. Throws a timeout error after so many seconds, or as soon as a
+  /// signal has come and `interrupted` says yes; with 0 seconds it never does.
+  std::optional<TaskOutput> task_next(uint64_t id, uint64_t timeout_seconds, bool (*interrupted)() = nullptr);
   /// Runs a started task again. What the old run has left is dropped.
   void task_exec(uint64_t id);
   /// Cancels the task, waits until it and everything below it has stopped, and calls `finish` with its session.

@@ -2,6 +2,7 @@
 #include "async/channel.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -72,6 +73,20 @@ TEST(Async, WorkersTakeNoSignals) {
     co_await sender.send(sigismember(&blocked, SIGTERM) && sigismember(&blocked, SIGUSR1));
   }(std::move(answer.sender)));
   EXPECT_TRUE(*block_on(answer.receiver.next()));
+}
+
+TEST(Async, AThreadThatBlocksMissesNoSignal) {
+  static volatile sig_atomic_t signaled;
+  signal(SIGALRM, [](int) { signaled = true; });
+  Channel<int> silent(1);
+  for (int microseconds = 1; microseconds < 2000; microseconds++) {
+    signaled = false;
+    itimerval soon{{}, {0, microseconds % 60 + 1}};  // around the moment when it goes to sleep
+    setitimer(ITIMER_REAL, &soon, nullptr);
+    std::stop_source give_up;
+    block_on(silent.receiver.ready_within(5s, give_up.get_token()), {[] { return signaled != 0; }, give_up});
+    ASSERT_TRUE(give_up.stop_requested()) << microseconds;
+  }
 }
 
 TEST(Async, AWorkerThatBlocksHoldsNobodyUp) {

@@ -42,6 +42,9 @@ ParamList wanted_params(const wire::IdSet& ids, const CustomParams& params) {
   return values;
 }
 
+/// Whether a signal wants more of the host's thread than it can do while it waits for us: a cancel, for one.
+bool host_is_interrupted() { return InterruptPending && InterruptHoldoffCount == 0; }
+
 }  // namespace
 
 uint64 bind_and_spawn_task(CustomScanState* state) {
@@ -78,7 +81,7 @@ bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds) {
     if (!context) fault("nobody takes the rows");
     std::optional<TaskOutput> output;
     try {
-      output = EngineRT::get_instance().task_next(taskid, wait_seconds);
+      output = EngineRT::get_instance().task_next(taskid, wait_seconds, host_is_interrupted);
     } catch (const Error& error) {
       if (error.kind() != Error::Kind::TaskTimeoutErr) throw;
       context->timeout = true;

@@ -20,6 +20,7 @@
 #include <coroutine>
 #include <exception>
 #include <optional>
+#include <stop_token>
 #include <utility>
 
 namespace engine {
@@ -37,6 +38,13 @@ class Sleeper {
  private:
   std::coroutine_handle<> coroutine_;
   class BlockedThread* home_;
+};
+
+/// What ends the wait of a thread that blocks: `pending` is asked whenever a signal has come, and once it says yes,
+/// `give_up` signals. The work has to watch for that.
+struct Interrupt {
+  bool (*pending)() = nullptr;
+  std::stop_source give_up{std::nostopstate};
 };
 
 template <class T>
@@ -92,7 +100,7 @@ class [[nodiscard]] Async {
 
  private:
   template <class U>
-  friend U block_on(Async<U> work);
+  friend U block_on(Async<U> work, Interrupt interrupt);
 
   explicit Async(std::coroutine_handle<promise_type> coroutine) : coroutine_(coroutine) {}
 
@@ -117,12 +125,12 @@ struct GiveWay {
 };
 
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
-void run_blocking(std::coroutine_handle<> coroutine);
+void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt);
 
 /// Runs `work` on this thread and waits for its result.
 template <class T>
-T block_on(Async<T> work) {
-  run_blocking(work.coroutine_);
+T block_on(Async<T> work, Interrupt interrupt = {}) {
+  run_blocking(work.coroutine_, std::move(interrupt));
   return work.await_resume();
 }
 

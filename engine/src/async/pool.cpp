@@ -5,8 +5,11 @@
 // up the second before another thread is awake.
 
 #include <immintrin.h>
+#include <poll.h>
 #include <sched.h>
 #include <semaphore.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <mutex>
@@ -21,34 +24,74 @@ namespace engine {
 
 namespace {
 
+/// Going to sleep and being woken costs both sides more than light work on a block. So a few threads at a time keep
+/// looking for about that long.
+template <class Woken>
+bool happens_soon(Woken woken) {
+  constexpr int most_spinning = 2;
+  constexpr std::chrono::microseconds patience(20);
+  static std::atomic<int> spinning = 0;
+  bool happened = false;
+  if (spinning++ < most_spinning)
+    for (auto end = std::chrono::steady_clock::now() + patience; !happened && std::chrono::steady_clock::now() < end;) {
+      _mm_pause();
+      happened = woken();
+    }
+  spinning--;
+  return happened;
+}
+
+/// Where a thread of the pool sleeps.
 class Semaphore {
  public:
   Semaphore() { sem_init(&semaphore_, 0, 0); }
   void post() { sem_post(&semaphore_); }
   void wait() {
-    if (posted_soon()) return;
-    while (sem_wait(&semaphore_) != 0) {  // interrupted by a signal of the host
+    if (happens_soon([this] { return sem_trywait(&semaphore_) == 0; })) return;
+    while (sem_wait(&semaphore_) != 0) {  // interrupted
     }
   }
 
  private:
-  /// Going to sleep and being woken costs both sides more than light work on a block. So a few threads at a time keep
-  /// looking for about that long.
-  bool posted_soon() {
-    constexpr int most_spinning = 2;
-    constexpr std::chrono::microseconds patience(20);
-    static std::atomic<int> spinning = 0;
-    bool posted = false;
-    if (spinning++ < most_spinning)
-      for (auto end = std::chrono::steady_clock::now() + patience; !posted && std::chrono::steady_clock::now() < end;) {
-        _mm_pause();
-        posted = sem_trywait(&semaphore_) == 0;
-      }
-    spinning--;
-    return posted;
+  sem_t semaphore_;
+};
+
+/// Where a thread that blocks sleeps. Unlike a semaphore, it can be left for a signal.
+class Bell {
+ public:
+  static const Bell& of_this_thread() {
+    thread_local const Bell bell;
+    return bell;
   }
 
-  sem_t semaphore_;
+  void ring() const { eventfd_write(event_, 1); }
+
+  /// False if nobody has rung before `interrupted` says yes.
+  bool wait(bool (*interrupted)()) const {
+    if (happens_soon([this] { return has_rung(); })) return true;
+    // Signals get through only while we sleep: one that came between the question and the sleep would be missed.
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    pollfd rung = {event_, POLLIN, 0};
+    while (!(interrupted && interrupted()) && ppoll(&rung, 1, nullptr, &before) <= 0) {
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return has_rung();
+  }
+
+ private:
+  Bell() {
+    if (event_ < 0) throw std::system_error(errno, std::generic_category(), "no room for a descriptor");
+  }
+  ~Bell() { close(event_); }
+
+  bool has_rung() const {
+    eventfd_t times;
+    return eventfd_read(event_, &times) == 0;
+  }
+
+  const int event_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 };
 
 thread_local std::coroutine_handle<> next;
@@ -61,18 +104,22 @@ void run(std::coroutine_handle<> coroutine) {
 
 class BlockedThread {
  public:
-  void run_until_done(std::coroutine_handle<> coroutine) {
-    for (run(coroutine); !coroutine.done(); run(ready_)) woken_.wait();
+  void run_until_done(std::coroutine_handle<> coroutine, Interrupt interrupt) {
+    for (run(coroutine); !coroutine.done(); run(ready_)) {
+      if (bell_.wait(interrupt.pending)) continue;
+      interrupt.give_up.request_stop();
+      bell_.wait(interrupt.pending = nullptr);
+    }
   }
 
   void wake(std::coroutine_handle<> ready) {
     ready_ = ready;
-    woken_.post();
+    bell_.ring();
   }
 
  private:
-  std::coroutine_handle<> ready_;
-  Semaphore woken_;
+  std::atomic<std::coroutine_handle<>> ready_;
+  const Bell& bell_ = Bell::of_this_thread();
 };
 
 namespace {
@@ -180,11 +227,11 @@ void Sleeper::wake() const {
 
 bool GiveWay::await_ready() const noexcept { return !crowded.load(std::memory_order_relaxed) || this_blocked; }
 
-void run_blocking(std::coroutine_handle<> coroutine) {
+void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   BlockedThread thread;
   auto blocked_before = std::exchange(this_blocked, &thread);
   auto next_before = std::exchange(next, nullptr);
-  thread.run_until_done(coroutine);
+  thread.run_until_done(coroutine, std::move(interrupt));
   next = next_before;
   this_blocked = blocked_before;
 }
