@@ -2,6 +2,8 @@
 
 #include "src/tasks.hpp"
 
+#include <sys/resource.h>
+
 #include "cshim/variables.h"
 #include "exports.h"
 #include "log.hpp"
@@ -14,6 +16,15 @@
 using namespace engine;
 
 namespace {
+
+/// When the host starts, it counts the files that it may open, and later keeps nearly as many open. What the system
+/// allows beyond that is the engine's.
+void claim_more_files() {
+  rlimit files;
+  if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
 
 std::shared_ptr<const PlanConfig> config_for(const PlanState& node) {
   auto config = std::make_shared<PlanConfig>();
@@ -50,6 +61,7 @@ bool host_is_interrupted() { return InterruptPending && InterruptHoldoffCount ==
 uint64 bind_and_spawn_task(CustomScanState* state) {
   return guarded([&] {
     if (!state) fault("there is no plan to run");
+    claim_more_files();
     Task task = bind_custom_plan(&state->ss.ps);
     auto session = SessionManger::get_instance().create_session();
     return EngineRT::get_instance().spawn_task(std::move(task), config_for(state->ss.ps), std::move(session));

@@ -230,6 +230,12 @@ class Faults : public testing::Test {
     return condition();
   }
 
+  /// Sets a soft limit of a backend, by an option of prlimit(1). Only the server's user may do that.
+  static void set_limit(const Session& session, const std::string& option, const std::string& value) {
+    cluster->session.run("COPY (SELECT) TO PROGRAM 'prlimit --" + option + "=" + value + ": --pid " +
+                         std::to_string(session.process()) + "'");
+  }
+
   /// An executor drops a task whose Stop was lost when it has missed the heartbeats for five seconds.
   static size_t tasks_of_executors() { return cluster->shard(1).executor.tasks() + cluster->shard(2).executor.tasks(); }
 
@@ -257,11 +263,8 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
     peer.thaw();
   };
   auto restart_executor = [](Cluster::Shard& shard) { shard.executor.restart(); };
-  // A file that may not grow fails like one on a full disk. Who limits a process has to be its user.
-  auto limit_files = [this](const std::string& bytes) {
-    cluster->session.run("COPY (SELECT) TO PROGRAM 'prlimit --fsize=" + bytes + ": --pid " +
-                         std::to_string(session.process()) + "'");
-  };
+  // A file that may not grow fails like one on a full disk.
+  auto limit_files = [this](const std::string& bytes) { set_limit(session, "fsize", bytes); };
   const std::vector<Fault> faults = {
       {"executor killed", 10, false, [](auto& shard) { shard.executor.kill(); }, restart_executor, of_executor},
       {"executor restarted", 5, false, restart_executor, {}, of_executor},
@@ -322,6 +325,13 @@ TEST_F(Faults, AFrozenExecutorHoldsUpTheEndOfAQueryOnce) {
   cluster->shard(2).executor.thaw();
   EXPECT_EQ(run(session, with_two_tasks).rows, with_two_tasks.rows);
   EXPECT_TRUE(comes_true([] { return tasks_of_executors() == 0; }));
+}
+
+TEST_F(Faults, ASpillHasRoomBesideTheFilesOfTheServer) {
+  const Query& spilling = queries[3];
+  configure(session, spilling);
+  set_limit(session, "nofile", "30");  // the server has opened nearly as many
+  EXPECT_EQ(run(session, spilling).error, "");
 }
 
 TEST_F(Faults, ATimeoutIsSeenAtOnce) {
