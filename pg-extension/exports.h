@@ -1,6 +1,6 @@
 #pragma once
-// The functions that the module exports. The planner's side (cshim) reaches the engine through them and
-// src/tasks.hpp alone.
+// The functions that the module exports. The planner's side (cshim) reaches the engine through them, src/tasks.hpp and
+// src/malloc.hpp alone.
 //
 // A failure in any of them is an ERROR of the host: it jumps.
 

@@ -1,6 +1,7 @@
 #include "cshim/variables.h"
 
 #include "exports.h"
+#include "src/malloc.hpp"
 
 bool enable_custom_planner, enable_custom_indexscan, enable_custom_seqscan, enable_custom_sqlscan,
     enable_custom_nestloop, enable_custom_hashjoin, enable_custom_aggregate, enable_custom_append, enable_custom_sort,
@@ -11,10 +12,18 @@ int max_custom_indexscan_parallelism, custom_hashjoin_parallelism, custom_nestlo
 static bool enable_jemalloc_profile, dump_jemalloc_profile;
 static char* data_dir;
 
+/// Refused here, where the host goes on with the old value. An ERROR of the assign hook would end the whole server if
+/// the configuration file says so.
+static bool check_enable_jemalloc_profile(bool* newval, void**, GucSource) {
+  if (!*newval || heap_has_profile()) return true;
+  GUC_check_errdetail("The server has to start with jemalloc, and with MALLOC_CONF=prof:true.");
+  return false;
+}
+
 static void assign_enable_jemalloc_profile(bool newval, void*) { set_prof_active(newval); }
 
 static void assign_dump_jemalloc_profile(bool newval, void*) {
-  if (!newval) return;
+  if (!newval || !IsUnderPostmaster) return;  // an ERROR would end the postmaster, which runs no queries anyway
   if (enable_jemalloc_profile)
     dump_profile();
   else
@@ -31,35 +40,35 @@ struct BoolVariable {
   bool* value;
   bool boot;
   const char* description;
-  GucBoolAssignHook assign;
+  GucBoolAssignHook assign = nullptr;
+  GucBoolCheckHook check = nullptr;
 };
 
 static const BoolVariable switches[] = {
-    {"extension.enable_custom_planner", &enable_custom_planner, true, "enable custom planner to create pipelined plans",
-     nullptr},
+    {"extension.enable_custom_planner", &enable_custom_planner, true,
+     "enable custom planner to create pipelined plans"},
     {"extension.enable_custom_indexscan", &enable_custom_indexscan, true,
-     "enable custom planner to create pipelined indexscan paths", nullptr},
+     "enable custom planner to create pipelined indexscan paths"},
     {"extension.enable_custom_seqscan", &enable_custom_seqscan, true,
-     "enable custom planner to create pipelined seqscan paths", nullptr},
+     "enable custom planner to create pipelined seqscan paths"},
     {"extension.enable_custom_sqlscan", &enable_custom_sqlscan, true,
-     "enable custom planner to create sql based pipelined remote scan paths", nullptr},
+     "enable custom planner to create sql based pipelined remote scan paths"},
     {"extension.enable_custom_nestloop", &enable_custom_nestloop, true,
-     "enable custom planner to create pipelined nestloop paths", nullptr},
+     "enable custom planner to create pipelined nestloop paths"},
     {"extension.enable_custom_hashjoin", &enable_custom_hashjoin, true,
-     "enable custom planner to create pipelined hashjoin paths", nullptr},
+     "enable custom planner to create pipelined hashjoin paths"},
     {"extension.enable_custom_aggregate", &enable_custom_aggregate, true,
-     "enable custom planner to create pipelined aggregation paths", nullptr},
+     "enable custom planner to create pipelined aggregation paths"},
     {"extension.enable_custom_append", &enable_custom_append, true,
-     "enable custom planner to create pipelined append paths", nullptr},
-    {"extension.enable_custom_sort", &enable_custom_sort, true, "enable custom planner to create pipelined sort paths",
-     nullptr},
+     "enable custom planner to create pipelined append paths"},
+    {"extension.enable_custom_sort", &enable_custom_sort, true, "enable custom planner to create pipelined sort paths"},
     {"extension.enable_custom_limit", &enable_custom_limit, true,
-     "enable custom planner to create pipelined limit paths", nullptr},
-    {"extension.enable_partition_prune", &enable_partition_prune, true, "enable partition prune at runtime", nullptr},
+     "enable custom planner to create pipelined limit paths"},
+    {"extension.enable_partition_prune", &enable_partition_prune, true, "enable partition prune at runtime"},
     {"extension.aggregate_ignore_work_mem", &aggregate_ignore_work_mem, true,
-     "Hash aggregation ignore the work_mem limitation", nullptr},
+     "Hash aggregation ignore the work_mem limitation"},
     {"extension.enable_snapshot_donor", &enable_snapshot_donor, true,
-     "enable snapshot donor to share mvcc read view between multi tasks", nullptr},
+     "enable snapshot donor to share mvcc read view between multi tasks"},
 };
 
 struct IntVariable {
@@ -85,14 +94,14 @@ static const IntVariable sizes[] = {
 
 static const BoolVariable profile_switches[] = {
     {"extension.enable_jemalloc_profile", &enable_jemalloc_profile, false, "enable profile of jemalloc",
-     assign_enable_jemalloc_profile},
+     assign_enable_jemalloc_profile, check_enable_jemalloc_profile},
     {"extension.dump_jemalloc_profile", &dump_jemalloc_profile, false, "dump profile of jemalloc",
      assign_dump_jemalloc_profile},
 };
 
 static void define(const BoolVariable& variable) {
   DefineCustomBoolVariable(variable.name, variable.description, nullptr, variable.value, variable.boot, PGC_SUSET, 0,
-                           nullptr, variable.assign, nullptr);
+                           variable.check, variable.assign, nullptr);
 }
 
 void register_custom_variables() {

@@ -1,4 +1,4 @@
-// The allocator's heap profile.
+#include "src/malloc.hpp"
 
 #include <cerrno>
 #include <cstring>
@@ -20,6 +20,12 @@ void control(const char* key, Value value, const char* failure) {
 }
 
 }  // namespace
+
+bool heap_has_profile() {
+  bool has_profile = false;
+  size_t size = sizeof has_profile;
+  return mallctl && mallctl("opt.prof", &has_profile, &size, nullptr, 0) == 0 && has_profile;
+}
 
 void set_prof_active(bool active) {
   engine::guarded([&] {
