@@ -4,6 +4,10 @@
 #include "cshim/variables.h"
 
 void PG_init_body() {
+  if (!process_shared_preload_libraries_in_progress)
+    ereport(ERROR, (errmsg("the vectorization engine can only be loaded when the server starts"),
+                    errhint("Add it to shared_preload_libraries.")));
+
   // Each hook calls the one before it first, so the order here is the order of the offers.
   register_set_rel_seqpathlist_hook();
   register_set_rel_indexpathlist_hook();

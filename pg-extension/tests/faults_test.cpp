@@ -257,9 +257,9 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
   const std::string of_executor = "remote executor", of_node = "storage node";
   auto freeze_node = [](auto& shard) { shard.node.freeze(); };
   auto thaw_node = [](auto& shard) { shard.node.thaw(); };
-  auto pause = [](auto& peer) {
+  auto pause = [](auto& peer, Clock::duration time) {
     peer.freeze();
-    std::this_thread::sleep_for(100ms);
+    std::this_thread::sleep_for(time);
     peer.thaw();
   };
   auto restart_executor = [](Cluster::Shard& shard) { shard.executor.restart(); };
@@ -275,8 +275,9 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
          shard.node.run("DO 0");
        },
        of_node},
-      {"executor paused", 5, false, [&](auto& shard) { pause(shard.executor); }, {}, ""},
-      {"node paused", 3, false, [&](auto& shard) { pause(shard.node); }, {}, ""},
+      {"executor paused", 5, false, [&](auto& shard) { pause(shard.executor, 100ms); }, {}, ""},
+      // For longer than the module waits at once.
+      {"node paused", 3, false, [&](auto& shard) { pause(shard.node, 1200ms); }, {}, ""},
       {"node frozen", 3, false, freeze_node, thaw_node, of_cancel, true, leeway},
       {"data directory full", 10, true, [&](auto&) { limit_files(std::to_string(4096 << random() % 5)); },
        [&](auto&) { limit_files("unlimited"); }, "could not write spill file"},
