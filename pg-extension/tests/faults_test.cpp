@@ -236,7 +236,7 @@ class Faults : public testing::Test {
                          std::to_string(session.process()) + "'");
   }
 
-  /// An executor drops a task whose Stop was lost when it has missed the heartbeats for five seconds.
+  /// A task goes with its query or, if its Stop was lost, when it has missed the heartbeats for five seconds.
   static size_t tasks_of_executors() { return cluster->shard(1).executor.tasks() + cluster->shard(2).executor.tasks(); }
 
   struct Undisturbed {
