@@ -15,6 +15,7 @@ namespace {
 // everything away. Should the shell itself be killed, the kernel ends the server.
 // The server takes over a socket that already listens: who connects early waits instead of failing.
 // It has a tmpdir of its own, because a server that starts deletes all temporary tables there, those of others too.
+// Nobody else lives in its time zone, so whoever reads or writes a TIMESTAMP must name one.
 constexpr char keeper_script[] = R"sh(
   folder=$1
   exec 2>>"$folder/log"
@@ -22,7 +23,7 @@ constexpr char keeper_script[] = R"sh(
   [ -d "$folder/data" ] || cp -r "$2" "$folder/data"
   sh -c 'LISTEN_PID=$$ LISTEN_FDS=1 exec setpriv --pdeathsig KILL mariadbd "$@"' server --no-defaults \
     --user="$(id -un)" --datadir="$folder/data" --socket="$folder/socket" --init-file="$folder/init.sql" \
-    --skip-name-resolve --character-set-server=utf8mb4 --innodb-use-native-aio=0 \
+    --skip-name-resolve --character-set-server=utf8mb4 --default-time-zone=+05:45 --innodb-use-native-aio=0 \
     --innodb-log-file-size=4M --innodb-flush-log-at-trx-commit=2 --innodb-doublewrite=0 --tmpdir="$folder" >&2 &
   server=$!
   exec 3>&-
@@ -66,6 +67,7 @@ void StorageNode::run(const std::string& statements) const {
     if (!ok) throw std::runtime_error(mysql_error(client));
   };
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_options(client, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
   if (!mysql_real_connect(client, host.c_str(), user.c_str(), password.c_str(), nullptr, port(), nullptr,
                           CLIENT_MULTI_STATEMENTS)) {
     std::stringstream log;

@@ -27,7 +27,10 @@ bool in_transaction(const MYSQL* connection) { return connection->server_status 
 
 MYSQL* connect(const char* hostaddr, uint16 port, const char* user_name, const char* passwd) {
   MYSQL* connection = mysql_init(nullptr);
+  unsigned tcp = MYSQL_PROTOCOL_TCP;
+  mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);  // else "localhost" is a socket, whatever the port
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");  // the server lives in UTC
   mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
   if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
   char* message = pstrdup(mysql_error(connection));
