@@ -1,5 +1,5 @@
-// What `./dev run` and `./dev psql` start: a cluster with a small shop in it, and queries over that. `help` below says how
-// it is used.
+// What `./dev run` and `./dev psql` start: a cluster with a small shop in it, and queries over that. `help` below says
+// how it is used.
 
 #include <signal.h>
 #include <spawn.h>

@@ -4,8 +4,8 @@
 #include <poll.h>
 
 extern "C" {
-#include <postgres.h>
 #include <miscadmin.h>
+#include <postgres.h>
 #include <utils/memutils.h>
 }
 

@@ -62,8 +62,7 @@ static Server::Options with_nodes(Server::Options options, Cluster::Shard (&shar
   return options;
 }
 
-Cluster::Cluster(Server::Options options)
-    : server(with_nodes(std::move(options), shards_)), session(server.address()) {
+Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options), shards_)), session(server.address()) {
   session.run(
       "CREATE FUNCTION pg_catalog.refuse() RETURNS trigger LANGUAGE plpgsql AS "
       "$$BEGIN RAISE 'a table on a shard can only be read here'; END$$");
@@ -77,10 +76,9 @@ void Cluster::copy(const Piece& piece, unsigned number) {
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
     // The table is written once. Without transactions, that takes a node a quarter of the work.
-    shard(candidate).node.run("SET time_zone = '+00:00'; CREATE DATABASE IF NOT EXISTS `" + piece.schema +
-                              "`; CREATE OR REPLACE TABLE " + name + " (" + piece.definition +
-                              ") ENGINE = MyISAM; LOAD DATA INFILE '" + file + "' INTO TABLE " + name +
-                              " CHARACTER SET utf8mb4");
+    shard(candidate).node.run("CREATE DATABASE IF NOT EXISTS `" + piece.schema + "`; CREATE OR REPLACE TABLE " + name +
+                              " (" + piece.definition + ") ENGINE = MyISAM; LOAD DATA INFILE '" + file +
+                              "' INTO TABLE " + name + " CHARACTER SET utf8mb4");
     shard(candidate).executor.read_table(piece.schema + "." + piece.name);
   }
   std::filesystem::remove(file);
