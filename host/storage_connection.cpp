@@ -4,8 +4,9 @@
 #include <poll.h>
 
 extern "C" {
-#include <miscadmin.h>
 #include <postgres.h>
+
+#include <miscadmin.h>
 #include <utils/memutils.h>
 }
 
