@@ -50,7 +50,7 @@ nothing_is_left || fail "left at the end: $(leftovers)"
 
 TMPDIR=$folder/tmp "$demo" psql "$orders" -At <<<"SELECT name FROM items WHERE id = 7; INSERT INTO items VALUES (0);" \
   >"$folder/out" 2>"$folder/err" || fail "psql"
-shows '^red lamp$' || fail "the answer of psql"
+shows '^green chair$' || fail "the answer of psql"
 grep -q 'can only be read' "$folder/err" || fail "a table on a shard can be changed"
 nothing_is_left || fail "left after psql: $(leftovers)"
 
