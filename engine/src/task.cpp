@@ -198,11 +198,17 @@ std::string TaskOutput::debug_text() const {
 
 }  // namespace engine
 
+/// A run without extern parameters may come without a list.
+static const engine::ParamList& extern_params(const engine::TaskParams& params) {
+  static const engine::ParamList none;
+  return params.extern_params ? *params.extern_params : none;
+}
+
 void engine::wire::Codec<engine::TaskParams>::write(std::string& out, const TaskParams& params) {
   out += "{\"exec_params\":";
   Codec<ParamList>::write(out, params.exec_params);
   out += ",\"extern_params\":";
-  Codec<ParamList>::write(out, *params.extern_params);
+  Codec<ParamList>::write(out, extern_params(params));
   out += '}';
 }
 
@@ -210,6 +216,6 @@ void engine::wire::Codec<engine::TaskParams>::debug(std::string& out, const Task
   out += "TaskParams { exec_params: ";
   Codec<ParamList>::debug(out, params.exec_params);
   out += ", extern_params: ";
-  Codec<ParamList>::debug(out, *params.extern_params);
+  Codec<ParamList>::debug(out, extern_params(params));
   out += " }";
 }
