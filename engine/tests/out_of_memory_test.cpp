@@ -11,8 +11,11 @@ using enum ColumnType;
 static std::atomic<int64_t> until_failure = INT64_MAX;
 
 // Inlined, they would look mismatched to the compiler.
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  return --until_failure == 0 ? nullptr : std::malloc(size);
+}
 [[gnu::noinline]] void* operator new(size_t size) {
-  void* memory = --until_failure == 0 ? nullptr : std::malloc(size);
+  void* memory = operator new(size, std::nothrow);
   if (!memory) throw std::bad_alloc();
   return memory;
 }
