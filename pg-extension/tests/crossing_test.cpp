@@ -107,7 +107,7 @@ struct Receiver {
 
 Column column_of(const std::vector<std::optional<Value>>& rows, ColumnType type) {
   MutableColumn column(type);
-  extend_builder_from_values(column, rows);
+  for (const auto& row : rows) fill_builder_with_value(column, row);
   return column.task_as_column();
 }
 
