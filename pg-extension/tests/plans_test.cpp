@@ -92,7 +92,8 @@ TEST(Plans, Scans) {
       {"SELECT id FROM keyed1 WHERE m >= 1.5", by_index, "motion(index)", "using by_m"},
       {"SELECT id FROM keyed1 WHERE a = $4", by_index, "motion(index)", "using by_a"},
       // A tenth of the rows, fetched one by one through an index, is no bargain for a node.
-      {"SELECT t FROM keyed1 WHERE a = 1", "steering.own_node_cost=1 keyed1=3000000", "motion(index)", "using keyed1_pkey"},
+      {"SELECT t FROM keyed1 WHERE a = 1", "steering.own_node_cost=1 keyed1=3000000", "motion(index)",
+       "using keyed1_pkey"},
       {"SELECT a FROM keyed1", no_sql + "keyed1=3000000", "motion(index)", "Parallelism: 8\n        Indexonly scan"},
       {"SELECT a, t FROM keyed1 ORDER BY a", no_sql + "enable_custom_sort=off", "!Sort", "using by_a"},
   });

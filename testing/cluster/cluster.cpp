@@ -48,6 +48,8 @@ struct Cluster::Piece {
 
   explicit Piece(const std::vector<Cell>& row)
       : oid(*row[0]), schema(*row[1]), name(*row[2]), definition(*row[3]), values(*row[4]) {}
+
+  std::string server_name() const { return "\"" + schema + "\".\"" + name + "\""; }
 };
 
 /// "shards.nodes = '1 127.0.0.1 PORT USER PASSWORD, 2 ...'"
@@ -62,8 +64,7 @@ static Server::Options with_nodes(Server::Options options, Cluster::Shard (&shar
   return options;
 }
 
-Cluster::Cluster(Server::Options options)
-    : server(with_nodes(std::move(options), shards_)), session(server.address()) {
+Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options), shards_)), session(server.address()) {
   session.run(
       "CREATE FUNCTION pg_catalog.refuse() RETURNS trigger LANGUAGE plpgsql AS "
       "$$BEGIN RAISE 'a table on a shard can only be read here'; END$$");
@@ -72,15 +73,14 @@ Cluster::Cluster(Server::Options options)
 void Cluster::copy(const Piece& piece, unsigned number) {
   Session own(server.address());
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  own.run("COPY (SELECT " + piece.values + " FROM \"" + piece.schema + "\".\"" + piece.name + "\") TO '" + file + "'");
+  own.run("COPY (SELECT " + piece.values + " FROM " + piece.server_name() + ") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
     // The table is written once. Without transactions, that takes a node a quarter of the work.
-    shard(candidate).node.run("SET time_zone = '+00:00'; CREATE DATABASE IF NOT EXISTS `" + piece.schema +
-                              "`; CREATE OR REPLACE TABLE " + name + " (" + piece.definition +
-                              ") ENGINE = MyISAM; LOAD DATA INFILE '" + file + "' INTO TABLE " + name +
-                              " CHARACTER SET utf8mb4");
+    shard(candidate).node.run("CREATE DATABASE IF NOT EXISTS `" + piece.schema + "`; CREATE OR REPLACE TABLE " + name +
+                              " (" + piece.definition + ") ENGINE = MyISAM; LOAD DATA INFILE '" + file +
+                              "' INTO TABLE " + name + " CHARACTER SET utf8mb4");
     shard(candidate).executor.read_table(piece.schema + "." + piece.name);
   }
   std::filesystem::remove(file);
@@ -92,13 +92,19 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
   for (size_t at; (at = query.find(placeholder)) != query.npos;)
     query.replace(at, placeholder.size(), "'" + table + "'::regclass");
   std::vector<std::future<void>> copies;
-  std::string mark;
+  std::string marks;
+  auto forbid_changes = [&](const std::string& name) {
+    marks += "CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " + name +
+             " EXECUTE FUNCTION refuse();";
+  };
   for (const auto& row : session.run(query).rows) {
     Piece piece(row);
     unsigned shard = shards[copies.size() % shards.size()];
-    mark += "UPDATE pg_class SET relrewrite = " + std::to_string(shard) + " WHERE oid = " + piece.oid + ";";
+    marks += "UPDATE pg_class SET relrewrite = " + std::to_string(shard) + " WHERE oid = " + piece.oid + ";";
+    forbid_changes(piece.server_name());
     copies.push_back(std::async(std::launch::async, [=, this] { copy(piece, shard); }));
   }
   for (auto& copy : copies) copy.get();
-  session.run("ANALYZE " + table + ";" + mark);
+  if (copies.size() > 1) forbid_changes(table);
+  session.run("ANALYZE " + table + ";" + marks);
 }

@@ -7,6 +7,9 @@
 #include <iostream>
 #include <thread>
 
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
 /// The preloaded libraries of a build with sanitizers come before those that the caller asks for.
 static std::string preloaded(std::vector<std::string>& environment) {
   std::string libraries = SANITIZER_LIBRARIES;
@@ -24,13 +27,13 @@ Server::Server(const Options& options) {
   // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
   for (const char* library : {SHARDS, STEERING, MODULE})
     std::filesystem::copy(library, folder + "/" + std::filesystem::path(library).filename().string());
-  std::ofstream(folder + "/postgresql.conf") << "listen_addresses = ''\n"
-                                             << "unix_socket_directories = '" << folder << "'\n"
-                                             << "dynamic_library_path = '" << folder << ":$libdir'\n"
-                                             << "shared_preload_libraries = 'shards, "
-                                             << (options.steering ? "steering, " : "") << "module'\n"
-                                             << "fsync = off\n"
-                                             << options.settings;
+  std::ofstream(folder + "/postgresql.conf")
+      << "listen_addresses = ''\n"
+      << "unix_socket_directories = '" << folder << "'\n"
+      << "dynamic_library_path = '" << folder << ":$libdir'\n"
+      << "shared_preload_libraries = 'shards, " << (options.steering ? "steering, " : "") << "module'\n"
+      << "fsync = off\n"
+      << options.settings;
 
   std::vector<std::string> command, environment = options.environment;
   bool root = geteuid() == 0;  // PostgreSQL refuses root
@@ -40,12 +43,12 @@ Server::Server(const Options& options) {
   command.insert(command.end(), environment.begin(), environment.end());
   command.insert(command.end(), {POSTGRESQL "/bin/postgres", "-D", folder + "/data", "-c",
                                  "config_file=" + folder + "/postgresql.conf"});
-  process_.start({.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
+  process_.start(
+      {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
   auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
-  while (!has_said("ready to accept connections")) {
-    if (has_said("database system is shut down")) throw std::runtime_error("the server hasn't started:\n" + log());
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  for (auto end = Clock::now() + 60s; !has_said("ready to accept connections"); std::this_thread::sleep_for(5ms))
+    if (has_said("database system is shut down") || Clock::now() > end)
+      throw std::runtime_error("the server hasn't started:\n" + log());
 }
 
 Server::~Server() {

@@ -9,13 +9,14 @@
 #include <sched.h>
 #include <semaphore.h>
 #include <sys/eventfd.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <condition_variable>
 #include <mutex>
 
 #include "async/async.hpp"
-#include "async/queue.hpp"
 #include "async/thread.hpp"
 #include "error.hpp"
 #include "log.hpp"
@@ -136,6 +137,39 @@ void never_preempt() {
   if (sched_getscheduler(0) == SCHED_OTHER) sched_setscheduler(0, SCHED_BATCH, &no_priority);  // a wish
 }
 
+/// Has the allocator set this thread up. Its memory for that takes 2 to 4 MiB of addresses, and jemalloc crashes if it
+/// finds no room for them. So this looks first, and returns false if there is too little.
+bool claim_first_memory() {
+  constexpr size_t ample = 8 << 20;
+  void* room = mmap(nullptr, ample, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (room == MAP_FAILED) return false;
+  munmap(room, ample);
+  void* volatile first = std::malloc(1);  // or the compiler would leave it out
+  std::free(first);
+  return true;
+}
+
+/// First in, first out.
+class CoroutineQueue {
+ public:
+  size_t size() const { return size_; }
+
+  void push(QueuedCoroutine& coroutine) {
+    (size_ > 0 ? last_->next : first_) = &coroutine;
+    last_ = &coroutine;
+    size_++;
+  }
+
+  std::coroutine_handle<> pop() {
+    size_--;
+    return std::exchange(first_, first_->next)->coroutine;
+  }
+
+ private:
+  QueuedCoroutine *first_ = nullptr, *last_ = nullptr;
+  size_t size_ = 0;
+};
+
 class Pool {
  public:
   static Pool& instance() {
@@ -147,7 +181,7 @@ class Pool {
     return pool;
   }
 
-  void add(std::coroutine_handle<> ready) {
+  void add(QueuedCoroutine& ready) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
     if (waking_ >= ready_.size()) return;
@@ -164,16 +198,27 @@ class Pool {
   void start() {
     constexpr size_t threads = 64;
     idle_.reserve(threads);
-    for (; started_ < threads; started_++)
-      start_thread([this] {
-        never_preempt();
-        for (Semaphore woken;;) run(take(woken));
-      });
+    std::unique_lock lock(mutex_);
+    for (; started_ < threads; started_++) start_thread([this] { live(); });
+    has_memory_.wait(lock, [&] { return with_memory_ == started_; });
+    if (started_ < threads)
+      throw std::system_error(std::make_error_code(std::errc::not_enough_memory), "could not start a thread");
+  }
+
+  void live() {
+    never_preempt();
+    std::unique_lock lock(mutex_);  // one after the other, so that none takes the room that another has found
+    bool has_memory = claim_first_memory();
+    has_memory ? with_memory_++ : started_--;
+    has_memory_.notify_one();
+    lock.unlock();
+    if (!has_memory) return;
+    for (Semaphore woken;;) run(take(woken));
   }
 
   std::coroutine_handle<> take(Semaphore& woken) {
     std::unique_lock lock(mutex_);
-    while (ready_.empty()) {
+    while (ready_.size() == 0) {
       idle_.push_back(&woken);
       lock.unlock();
       woken.wait();
@@ -185,9 +230,10 @@ class Pool {
     return ready_.pop();
   }
 
-  size_t started_ = 0;
   std::mutex mutex_;
-  Queue<std::coroutine_handle<>> ready_;
+  std::condition_variable has_memory_;
+  size_t started_ = 0, with_memory_ = 0;  // threads
+  CoroutineQueue ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads
   size_t waking_ = 0;             // threads that have been woken and haven't looked at the queue yet
 };
@@ -195,20 +241,22 @@ class Pool {
 /// A coroutine that nobody waits for.
 struct Detached {
   struct promise_type {
+    QueuedCoroutine start{std::coroutine_handle<promise_type>::from_promise(*this)};
+
     Detached get_return_object() { return {std::coroutine_handle<promise_type>::from_promise(*this)}; }
     std::suspend_always initial_suspend() noexcept { return {}; }
     std::suspend_never final_suspend() noexcept { return {}; }
     void return_void() {}
     void unhandled_exception() { std::terminate(); }
   };
-  std::coroutine_handle<> coroutine;
+  std::coroutine_handle<promise_type> coroutine;
 };
 
 Detached run_alone(Async<void> work) {
   try {
     co_await work;
   } catch (...) {
-    log_line(Level::Error, "a job ended early: ", decorate_error(std::current_exception()));
+    log_line(Level::Error, "a job ended early: ", std::current_exception());
   }
 }
 
@@ -216,11 +264,11 @@ Detached run_alone(Async<void> work) {
 
 void continue_with(std::coroutine_handle<> coroutine) noexcept { next = coroutine; }
 
-Sleeper::Sleeper(std::coroutine_handle<> coroutine) : coroutine_(coroutine), home_(this_blocked) {}
+Sleeper::Sleeper(std::coroutine_handle<> coroutine) : coroutine_{coroutine}, home_(this_blocked) {}
 
-void Sleeper::wake() const {
+void Sleeper::wake() {
   if (home_)
-    home_->wake(coroutine_);
+    home_->wake(coroutine_.coroutine);
   else
     Pool::instance().add(coroutine_);
 }
@@ -244,6 +292,6 @@ void resume_here(std::coroutine_handle<> coroutine) {
 
 void spawn_here(Async<void> work) { resume_here(run_alone(std::move(work)).coroutine); }
 
-void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine); }
+void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start); }
 
 }  // namespace engine
