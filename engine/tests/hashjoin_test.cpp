@@ -212,6 +212,19 @@ TEST_F(HashJoinTest, ABlockEndsWithTheOuterRowThatPasses4096) {
   EXPECT_EQ(sizes(nothing_passes, numbered(3), numbered(3)), Sizes{0});
 }
 
+TEST_F(HashJoinTest, SemiAndAntiJoinsStopAtTheFirstMatchThatPasses) {
+  auto zero = [](int64_t) { return 0; };
+  for (auto [type, rows] : {std::pair(Semi, 3), {Anti, 0}}) {
+    // Of the inner numbers from 19999 down, the first to pass is 10000, and 0 would be an error.
+    HashJoinState join = join_on(type, pair_types);
+    Expr quotient = call("/(int8,int8)", {literal(INT8, "10000"), inner_var(2, INT8)}, INT8);
+    join.join_clauses = call(">(int8,int8)", {quotient, literal(INT8, "0")});
+    EXPECT_EQ(count_rows(join_task(join, 1, source(pair_types, numbered(3, zero)),
+                                   source(pair_types, numbered(20'000, zero)))),
+              rows);
+  }
+}
+
 TEST_F(HashJoinTest, TheConditionSeesTheParametersOfEachRun) {
   HashJoinState join = join_on(Inner, {INT4});
   join.join_clauses = call("<(int4,int4)", {inner_var(1, INT4), std::make_shared<Parameter>(false, 0, INT4)});

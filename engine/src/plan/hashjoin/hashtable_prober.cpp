@@ -28,10 +28,16 @@ Async<void> HashTableProber::probe(const HashTables& tables, const Chunk& chunk)
   MatchedRows matched(chunk.keys.len());
   for (const HashTable& table : tables) {
     std::vector<uint32_t> found = table.lookup(chunk.keys);
-    bool all_matches = table.has_duplicates() && (has_inner_columns(join_.jointype) || join_.join_clauses);
+    const bool all_matches = table.has_duplicates() && has_inner_columns(join_.jointype);
+    const bool one_passing = table.has_duplicates() && !all_matches && join_.join_clauses;
     for (size_t first = 0, end; first < found.size() && !ctx_.session->canceled(); first = end) {
       end = all_matches ? pair_all_matches(table, found, first) : pair_first_matches(found, first);
-      if (join_.join_clauses) apply_condition(outer, table.rows());
+      if (one_passing) {
+        co_await find_passing(outer, table, found);
+        if (ctx_.session->canceled()) co_return;  // some rows are undecided
+      } else if (join_.join_clauses) {
+        apply_condition(outer, table.rows());
+      }
       if (join_.jointype == JoinType::Semi) keep_pairs([&](size_t i) { return matched.mark(outer_rows_[i]); });
 
       if (join_.jointype != JoinType::Anti) co_await send_pairs(outer, table.rows());
@@ -91,6 +97,42 @@ size_t HashTableProber::pair_all_matches(const HashTable& table, std::span<uint3
     }
   }
   return row;
+}
+
+/// Pairs each row of the batch with its newest match that also meets the condition, or drops it. Only some matches are
+/// tried at a time: a frequent key may have millions, and mostly one of the first will do.
+Async<void> HashTableProber::find_passing(const SparseDataBlock& outer, const HashTable& table,
+                                          std::span<uint32_t> found) {
+  const Rows rows = outer_rows_;
+  struct Search {
+    uint64_t row;
+    uint32_t tried;  // the oldest match that was
+  };
+  std::vector<Search> open;
+  for (uint64_t row : rows) open.push_back({row, std::exchange(found[row], HashTable::none)});
+  while (!outer_rows_.empty() && !ctx_.session->canceled()) {
+    apply_condition(outer, table.rows());
+    for (size_t i = outer_rows_.size(); i-- > 0;) found[outer_rows_[i]] = inner_rows_[i];  // the newest last
+    std::erase_if(open, [&](const Search& search) {
+      return found[search.row] != HashTable::none || table.older(search.tried) == HashTable::none;
+    });
+
+    outer_rows_.clear();
+    inner_rows_.clear();
+    for (Search& search : open)
+      for (size_t tries = batch_rows / open.size() + 1; tries > 0; tries--) {
+        uint32_t match = table.older(search.tried);
+        if (match == HashTable::none) break;
+        outer_rows_.push_back(search.row);
+        inner_rows_.push_back(search.tried = match);
+      }
+    co_await give_way(ctx_);
+  }
+  for (uint64_t row : rows) {
+    if (found[row] == HashTable::none) continue;
+    outer_rows_.push_back(row);
+    inner_rows_.push_back(found[row]);
+  }
 }
 
 void HashTableProber::apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner) {

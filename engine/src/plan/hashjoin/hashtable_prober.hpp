@@ -19,6 +19,7 @@ class HashTableProber {
   /// Row numbers in ascending order, unless they are the inner halves of pairs.
   using Rows = std::vector<uint64_t>;
 
+  Async<void> find_passing(const SparseDataBlock& outer, const HashTable& table, std::span<uint32_t> found);
   size_t pair_first_matches(std::span<const uint32_t> found, size_t row);
   size_t pair_all_matches(const HashTable& table, std::span<uint32_t> found, size_t row);
   void apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner);
