@@ -5,6 +5,7 @@
 #include <regex>
 #include <thread>
 
+#include "column/block_text.hpp"
 #include "datadir.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/joins.hpp"
@@ -223,6 +224,22 @@ TEST_F(HashJoinTest, SemiAndAntiJoinsStopAtTheFirstMatchThatPasses) {
                                    source(pair_types, numbered(20'000, zero)))),
               rows);
   }
+}
+
+TEST_F(HashJoinTest, LongTextsMakeShortBlocks) {
+  const Types types = {INT4, BINARY};
+  constexpr size_t matches = 2100;
+  const Rows outer = {{cell(INT4, "1"), cell(BINARY, std::string(1 << 20, 'x'))}};
+  const Rows inner(matches, {cell(INT4, "1"), cell(BINARY, "")});
+  HashJoinState join = join_on(Inner, types);
+  size_t rows = 0;
+  run_task(join_task(join, 1, outer, inner), workers(1), [&](DataBlock block) {
+    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
+    rows += block.num_rows();
+  });
+  EXPECT_EQ(rows, matches);
+  join.join_clauses = call("=(text,text)", {outer_var(2, BINARY), inner_var(2, BINARY)}, BOOL, "utf8mb4_bin");
+  EXPECT_EQ(count_rows(join_task(join, 1, outer, inner)), 0u);
 }
 
 TEST_F(HashJoinTest, TheConditionSeesTheParametersOfEachRun) {

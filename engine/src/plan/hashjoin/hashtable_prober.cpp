@@ -1,5 +1,6 @@
 #include "plan/hashjoin/hashtable_prober.hpp"
 
+#include "column/block_text.hpp"
 #include "plan/evaluate.hpp"
 
 namespace engine {
@@ -15,6 +16,14 @@ static SparseDataBlock gather_columns(const SparseDataBlock& from, const std::ve
   for (size_t i = 0; i < needed.size(); i++)
     if (needed[i]) block.columns[i] = from.column(i)->permute(rows);
   return block;
+}
+
+/// The text in the needed columns of these rows.
+static size_t text_bytes(const SparseDataBlock& from, const std::vector<bool>& needed, std::span<const uint64_t> rows) {
+  size_t bytes = 0;
+  for (size_t i = 0; i < needed.size(); i++)
+    if (needed[i]) bytes += text_bytes(*from.column(i), rows);
+  return bytes;
 }
 
 HashTableProber::HashTableProber(PlanExecuteContext& ctx, const HashJoinState& join)
@@ -36,7 +45,7 @@ Async<void> HashTableProber::probe(const HashTables& tables, const Chunk& chunk)
         co_await find_passing(outer, table, found);
         if (ctx_.session->canceled()) co_return;  // some rows are undecided
       } else if (join_.join_clauses) {
-        apply_condition(outer, table.rows());
+        co_await apply_condition(outer, table.rows());
       }
       if (join_.jointype == JoinType::Semi) keep_pairs([&](size_t i) { return matched.mark(outer_rows_[i]); });
 
@@ -111,7 +120,7 @@ Async<void> HashTableProber::find_passing(const SparseDataBlock& outer, const Ha
   std::vector<Search> open;
   for (uint64_t row : rows) open.push_back({row, std::exchange(found[row], HashTable::none)});
   while (!outer_rows_.empty() && !ctx_.session->canceled()) {
-    apply_condition(outer, table.rows());
+    co_await apply_condition(outer, table.rows());
     for (size_t i = outer_rows_.size(); i-- > 0;) found[outer_rows_[i]] = inner_rows_[i];  // the newest last
     std::erase_if(open, [&](const Search& search) {
       return found[search.row] != HashTable::none || table.older(search.tried) == HashTable::none;
@@ -135,13 +144,29 @@ Async<void> HashTableProber::find_passing(const SparseDataBlock& outer, const Ha
   }
 }
 
-void HashTableProber::apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner) {
-  if (outer_rows_.empty()) return;
-  SparseDataBlock outer_halves = gather_columns(outer, condition_needs_.outer, outer_rows_);
-  SparseDataBlock inner_halves = gather_columns(inner, condition_needs_.inner, inner_rows_);
-  Column truths =
-      evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinSparseColumns{outer_halves, inner_halves}));
-  const Bitmap& passed = truths.typed_array<bool>();
+/// Gathers these columns of the pairs from `first` on, or of as many as fit in a block: the same long text may be in
+/// all.
+HashTableProber::Halves HashTableProber::gather_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner,
+                                                      const NeededColumns& needed, size_t first) const {
+  std::span outer_rows = std::span(outer_rows_).subspan(first), inner_rows = std::span(inner_rows_).subspan(first);
+  size_t count = rows_that_fit(outer_rows.size(), [&](size_t rows) {
+    return text_bytes(outer, needed.outer, outer_rows.first(rows)) +
+           text_bytes(inner, needed.inner, inner_rows.first(rows));
+  });
+  return {gather_columns(outer, needed.outer, outer_rows.first(count)),
+          gather_columns(inner, needed.inner, inner_rows.first(count))};
+}
+
+Async<void> HashTableProber::apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner) {
+  BitmapBuilder truths;
+  while (truths.size() < outer_rows_.size()) {
+    if (truths.size() > 0) co_await give_way(ctx_);
+    Halves pairs = gather_pairs(outer, inner, condition_needs_, truths.size());
+    Column part =
+        evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinSparseColumns{pairs.outer, pairs.inner}));
+    truths.append(part.typed_array<bool>(), 0, part.len());
+  }
+  Bitmap passed = truths.finish();
   if (!passed.all_set()) keep_pairs([&](size_t i) { return passed[i]; });
 }
 
@@ -159,17 +184,22 @@ void HashTableProber::keep_pairs(Keep keep) {
 }
 
 Async<void> HashTableProber::send_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner) {
-  if (outer_rows_.empty()) co_return;
-  co_await send_joined(gather_columns(outer, result_needs_.outer, outer_rows_),
-                       gather_columns(inner, result_needs_.inner, inner_rows_));
+  for (size_t sent = 0; sent < outer_rows_.size();) {
+    Halves pairs = gather_pairs(outer, inner, result_needs_, sent);
+    sent += pairs.outer.tuples;
+    co_await send_joined(std::move(pairs.outer), std::move(pairs.inner));
+  }
 }
 
-Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, const Rows& rows) {
-  if (rows.empty()) co_return;
-  SparseDataBlock nulls{std::vector<std::optional<Column>>(result_needs_.inner.size()), rows.size()};
-  for (size_t i = 0; i < nulls.columns.size(); i++)
-    if (result_needs_.inner[i]) nulls.columns[i] = repeated((*join_.innerattrs)[i], std::nullopt, rows.size());
-  co_await send_joined(gather_columns(outer, result_needs_.outer, rows), std::move(nulls));
+Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, std::span<const uint64_t> rows) {
+  for (size_t count; !rows.empty(); rows = rows.subspan(count)) {
+    count = rows_that_fit(rows.size(),
+                          [&](size_t first) { return text_bytes(outer, result_needs_.outer, rows.first(first)); });
+    SparseDataBlock nulls{std::vector<std::optional<Column>>(result_needs_.inner.size()), count};
+    for (size_t i = 0; i < nulls.columns.size(); i++)
+      if (result_needs_.inner[i]) nulls.columns[i] = repeated((*join_.innerattrs)[i], std::nullopt, count);
+    co_await send_joined(gather_columns(outer, result_needs_.outer, rows.first(count)), std::move(nulls));
+  }
 }
 
 Async<void> HashTableProber::send_joined(SparseDataBlock outer, SparseDataBlock inner) {
