@@ -39,7 +39,10 @@ Async<std::unique_ptr<IndexReader>> IndexReader::open(const IndexScan& scan, Pla
 
 IndexReader::IndexReader(const IndexScan& scan, std::unique_ptr<IndexCursor> cursor)
     : keys_(scan.scankeys), cursor_(std::move(cursor)) {
-  for (const auto& [name, type] : scan.read_fields) builders_.emplace_back(type);
+  for (const auto& [name, type] : scan.read_fields) {
+    builders_.emplace_back(type);
+    has_texts_ |= type == ColumnType::BINARY;
+  }
 }
 
 void IndexReader::park(PlanExecuteContext& ctx) {
@@ -69,9 +72,16 @@ bool IndexReader::next_range() {
 }
 
 size_t IndexReader::fetch(size_t max_rows) {
-  for (; in_range_; in_range_ = next_range())
-    if (size_t rows = cursor_->fetch(builders_, max_rows)) return rows;
-  return 0;
+  // Only the cursor knows how long its next texts are, so it is asked for some rows at a time.
+  constexpr size_t rows_with_texts = 64;
+  const size_t step = has_texts_ ? std::min(max_rows, rows_with_texts) : max_rows;
+  size_t rows = 0, more = step;
+  while (in_range_ && (rows == 0 || (more == step && rows < max_rows && !full()))) {
+    more = cursor_->fetch(builders_, std::min(step, max_rows - rows));
+    rows += more;
+    if (more == 0) in_range_ = next_range();
+  }
+  return rows;
 }
 
 Async<void> IndexReader::scan(uint64_t parallelism, Sender<TaskOutput> output) {
