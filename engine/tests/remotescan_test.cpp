@@ -221,8 +221,8 @@ TEST(RemoteScan, SendsBlocksOf4096Rows) {
 
 TEST(RemoteScan, KeepsBlocksOfLongTextsSmall) {
   auto blocks = run({"SELECT REPEAT('x', 1000000) FROM d.seq_1_to_100", {BINARY}});
-  ASSERT_EQ(blocks.size(), 2u);
-  EXPECT_EQ(blocks[0].num_rows() + blocks[1].num_rows(), 100u);
+  ASSERT_EQ(blocks.size(), 20u);
+  for (const DataBlock& block : blocks) EXPECT_EQ(block.num_rows(), 5u);
 }
 
 TEST(RemoteScan, SeesThatATableHasChanged) {
