@@ -369,7 +369,9 @@ TEST_F(Joins, RepeatALongTextOnlyForMatchesAndInShortBlocks) {
   for (uint64_t inner_tasks : {0, 1}) {
     Nestloop loop = nestloop({Inner, {}, inner_tasks});
     loop.nest_params = {{0, outer_var(1, INT4)}};
-    loop.join_clauses = call("=(int4,int4)", {outer_var(1, INT4), inner_var(1, INT4)});
+    Expr has_text = call("<>(text,text)", {literal(BINARY, ""), outer_var(3, BINARY)}, BOOL, "utf8mb4_bin");
+    Expr same_key = call("=(int4,int4)", {outer_var(1, INT4), inner_var(1, INT4)});
+    loop.join_clauses = std::make_shared<ScalarBool>(ExprList{has_text, same_key}, BoolType::AND);
     IndexScan inner = index_scan("all");
     if (inner_tasks > 0) inner.scankeys = k_in({param(0)});  // without them, 6 GB lie beside the inner rows
     Task join = task_of(loop, {}, source(types, blocks_of(types, outer)), task_of(std::move(inner), types));

@@ -90,9 +90,8 @@ static SparseDataBlock take_rows(std::vector<MutableColumn>& builders) {
 
 Async<void> NlJoinResultTool::flush() {
   if (pending() == 0) co_return;
-  DataBlock result = join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
-                                 take_rows(outer_builders_), take_rows(inner_builders_));
-  co_await send(ctx_, std::move(result));
+  co_await send(ctx_, join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
+                                  take_rows(outer_builders_), take_rows(inner_builders_)));
 }
 
 }  // namespace engine
