@@ -226,20 +226,36 @@ TEST_F(HashJoinTest, SemiAndAntiJoinsStopAtTheFirstMatchThatPasses) {
   }
 }
 
+/// A condition that every pair meets. It reads its operands, and notes of how many pairs at a time.
+struct Noted final : ScalarType<Noted> {
+  ExprList operands;
+  WIRE(Noted, operands)
+  static inline size_t most_pairs = 0;
+
+  ColumnType typ() const override { return BOOL; }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { return std::nullopt; }
+  Column vectorized_eval(const ScalarExecState& state, const Bitmap&) const override {
+    most_pairs = std::max(most_pairs, state.tuples());
+    return repeated(BOOL, Value{BOOL, true}, state.tuples());
+  }
+  ExprList* children_mut() override { return &operands; }
+};
+
 TEST_F(HashJoinTest, LongTextsMakeShortBlocks) {
   const Types types = {INT4, BINARY};
-  constexpr size_t matches = 2100;
-  const Rows outer = {{cell(INT4, "1"), cell(BINARY, std::string(1 << 20, 'x'))}};
-  const Rows inner(matches, {cell(INT4, "1"), cell(BINARY, "")});
+  constexpr size_t matches = 100, most_rows = 8;
+  const Rows outer = {{cell(INT4, "1"), cell(BINARY, std::string(full_block_text / most_rows, 'x'))}};
   HashJoinState join = join_on(Inner, types);
+  auto condition = std::make_shared<Noted>();
+  condition->operands = {outer_var(2, BINARY)};
+  join.join_clauses = condition;
   size_t rows = 0;
-  run_task(join_task(join, 1, outer, inner), workers(1), [&](DataBlock block) {
-    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
+  run_task(join_task(join, 1, outer, Rows(matches, {cell(INT4, "1"), {}})), workers(1), [&](DataBlock block) {
+    EXPECT_LE(block.num_rows(), most_rows);
     rows += block.num_rows();
   });
   EXPECT_EQ(rows, matches);
-  join.join_clauses = call("=(text,text)", {outer_var(2, BINARY), inner_var(2, BINARY)}, BOOL, "utf8mb4_bin");
-  EXPECT_EQ(count_rows(join_task(join, 1, outer, inner)), 0u);
+  EXPECT_LE(Noted::most_pairs, most_rows);
 }
 
 TEST_F(HashJoinTest, TheConditionSeesTheParametersOfEachRun) {

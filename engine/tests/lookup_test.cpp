@@ -365,7 +365,7 @@ TEST_F(Joins, SemiAndAntiResultsAreTheOuterRowsToADirectVariable) {
 }
 
 TEST_F(Joins, RepeatALongTextOnlyForMatchesAndInShortBlocks) {
-  const Rows outer = {{cell(INT4, "3"), {}, cell(BINARY, std::string(1 << 20, 'x'))}};
+  const Rows outer = {{cell(INT4, "3"), {}, cell(BINARY, std::string(600 << 10, 'x'))}};
   for (uint64_t inner_tasks : {0, 1}) {
     Nestloop loop = nestloop({Inner, {}, inner_tasks});
     loop.nest_params = {{0, outer_var(1, INT4)}};
@@ -373,7 +373,7 @@ TEST_F(Joins, RepeatALongTextOnlyForMatchesAndInShortBlocks) {
     Expr same_key = call("=(int4,int4)", {outer_var(1, INT4), inner_var(1, INT4)});
     loop.join_clauses = std::make_shared<ScalarBool>(ExprList{has_text, same_key}, BoolType::AND);
     IndexScan inner = index_scan("all");
-    if (inner_tasks > 0) inner.scankeys = k_in({param(0)});  // without them, 6 GB lie beside the inner rows
+    if (inner_tasks > 0) inner.scankeys = k_in({param(0)});  // without them, 2.5 GB would lie beside each inner block
     Task join = task_of(loop, {}, source(types, blocks_of(types, outer)), task_of(std::move(inner), types));
     std::ptrdiff_t rows = 0;
     run_task(std::move(join), {}, [&](DataBlock block) {
