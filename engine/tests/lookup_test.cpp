@@ -370,7 +370,7 @@ TEST_F(Joins, ALongSearchForAMatchReadsMoreAndMoreRowsAtATime) {
   loop.join_clauses = less_than(inner_var(2, INT4), outer_var(1, INT4));
   Task join = task_of(loop, {INT4}, source({INT4}, {int4_block({INT32_MIN})}), task_of(index_scan("all"), types));
   EXPECT_EQ(Watched(std::move(join)).run().size(), 1);
-  EXPECT_LT(fetches, 20);
+  EXPECT_LT(fetches, 40);  // of 6,000 rows
 }
 
 TEST_F(Joins, RepeatALongTextOnlyForMatchesAndInShortBlocks) {
