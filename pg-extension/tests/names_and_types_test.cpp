@@ -67,6 +67,14 @@ TEST(NamesAndTypes, BuiltInNamesMayMeanSomethingElse) {
   EXPECT_EQ(session.text("SELECT id FROM heap1 ORDER BY id USING < LIMIT 3"), "23\n22\n21\n");
 }
 
+TEST(NamesAndTypes, ATextMayBeCalledAnotherType) {
+  check({
+      "SELECT x.id, y.id FROM heap1 x JOIN keyed1 y ON x.t = y.c",  // blanks at the end don't count
+      "SELECT count(*) FROM heap1 GROUP BY t::citext",
+      "SELECT id::oid, count(*) FROM heap1 GROUP BY id::oid",
+  });
+}
+
 TEST(NamesAndTypes, ForeignCollationsStayWithTheServer) {
   check({
       "SELECT count(*) FROM heap1 GROUP BY t COLLATE caseless",
