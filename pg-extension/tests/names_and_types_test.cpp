@@ -89,4 +89,11 @@ TEST(NamesAndTypes, KeysMayHaveAnOrderOfTheirOwn) {
         eager + "random_page_cost=0 enable_custom_seqscan=off enable_custom_sqlscan=off");
 }
 
+TEST(NamesAndTypes, SamplesAreTakenByTheServer) {
+  check({
+      "SELECT count(*) FROM heap1 TABLESAMPLE system (0)",
+      "SELECT count(*) FROM ranged TABLESAMPLE bernoulli (0)",
+  });
+}
+
 }  // namespace
