@@ -96,4 +96,22 @@ TEST(NamesAndTypes, SamplesAreTakenByTheServer) {
   });
 }
 
+/// Storage nodes and the engine have texts in UTF-8.
+TEST(NamesAndTypes, DatabasesHaveAnEncoding) {
+  const std::string create =
+      "CREATE TABLE words (id int, né int, word text); "
+      "INSERT INTO words VALUES (1, 2, 'é'), (2, 3, 'e')";
+  Cluster& cluster = judge().cluster;
+  cluster.session.run(create);
+  cluster.place("words", {1});
+  cluster.session.run("CREATE DATABASE latin ENCODING 'LATIN1' LOCALE 'C' TEMPLATE template0");
+  Session latin(cluster.server.address() + " dbname=latin client_encoding=utf8");
+  latin.run(create + "; UPDATE pg_class SET relrewrite = 1 WHERE relname = 'words'");
+  latin.run("SET steering.own_node_cost = 1000000");
+  EXPECT_EQ(latin.text("SELECT id FROM words WHERE word = 'é'"), "1\n");
+  EXPECT_EQ(latin.text("SELECT word FROM words WHERE id = 1"), "é\n");
+  EXPECT_EQ(latin.text("SELECT sum(né) FROM words"), "5\n");
+  EXPECT_NE(latin.text("EXPLAIN SELECT sum(né) FROM words").find("Pipelined"), std::string::npos);
+}
+
 }  // namespace
