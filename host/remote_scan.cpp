@@ -66,6 +66,7 @@ bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
 
 void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (rte->rtekind != RTE_RELATION || rte->inh || !rel->relshardid || is_dummy_rel(rel)) return;
+  if (rel->fdwroutine) return;  // a foreign table has its server in the shard's place
   if (answer_from_copy || needs_own_rows(rel, rte)) return;
   RemotePath* path = reinterpret_cast<RemotePath*>(newNode(sizeof(RemotePath), T_RemotePath));
   path->path = *create_seqscan_path(root, rel, rel->lateral_relids, 0);

@@ -1,5 +1,4 @@
-// What users have defined themselves. A function with the name of a built-in one, a type, a collation or an order that
-// the engine doesn't have: whatever touches them stays with the server.
+// What a database can have beside tables with the usual columns. The engine must not take it for something else.
 
 #include <gtest/gtest.h>
 
@@ -20,6 +19,10 @@ constexpr char definitions[] = R"sql(
     OPERATOR 1 u.<, OPERATOR 3 =, FUNCTION 1 u.btint4cmp(int, int);
   CREATE OPERATOR CLASS u.downwards_by_builtin FOR TYPE int USING btree AS
     OPERATOR 1 >, OPERATOR 2 >=, OPERATOR 3 =, OPERATOR 4 <=, OPERATOR 5 <, FUNCTION 1 u.btint4cmp(int, int);
+
+  CREATE EXTENSION file_fdw;
+  CREATE SERVER programs FOREIGN DATA WRAPPER file_fdw;
+  CREATE FOREIGN TABLE seven (id int) SERVER programs OPTIONS (program 'echo 7');
 
   CREATE EXTENSION citext;
   CREATE COLLATION caseless (provider = icu, locale = 'und-u-ks-level2', deterministic = false);
@@ -55,19 +58,19 @@ void check(const std::vector<std::string>& queries, const std::string& settings 
   }
 }
 
-TEST(NamesAndTypes, BuiltInNamesMayMeanSomethingElse) {
+TEST(ServerFeatures, UsersOwnMeaningsOfBuiltInNames) {
   check({
       "SELECT sum(u.int8(id)) FROM heap1",
       "SELECT u.sum(id) FROM heap1",
       "SELECT id FROM heap1 WHERE id OPERATOR(u.<) 5",
   });
   // The server prints the operator without its schema then.
-  Session& session = judge().cluster.session;
-  session.run("SET search_path = u, pg_catalog, public");
-  EXPECT_EQ(session.text("SELECT id FROM heap1 ORDER BY id USING < LIMIT 3"), "23\n22\n21\n");
+  EXPECT_EQ(judge().cluster.session.text("SET LOCAL search_path = u, pg_catalog, public;"
+                                         "SELECT id FROM heap1 ORDER BY id USING < LIMIT 3"),
+            "23\n22\n21\n");
 }
 
-TEST(NamesAndTypes, ATextMayBeCalledAnotherType) {
+TEST(ServerFeatures, TextsThatAreCalledAnotherType) {
   check({
       "SELECT x.id, y.id FROM heap1 x JOIN keyed1 y ON x.t = y.c",  // blanks at the end don't count
       "SELECT count(*) FROM heap1 GROUP BY t::citext",
@@ -75,43 +78,72 @@ TEST(NamesAndTypes, ATextMayBeCalledAnotherType) {
   });
 }
 
-TEST(NamesAndTypes, ForeignCollationsStayWithTheServer) {
+TEST(ServerFeatures, ForeignCollations) {
   check({
       "SELECT count(*) FROM heap1 GROUP BY t COLLATE caseless",
       "SELECT count(*) FROM (SELECT t COLLATE caseless FROM heap1 UNION SELECT t FROM keyed1) x",
-      "SELECT id FROM odd WHERE f = g",  // has none, which only matters to rows with both texts
+      "SELECT id FROM odd WHERE f = g",  // of two collations: an error only for a row that has both texts
   });
 }
 
-TEST(NamesAndTypes, KeysMayHaveAnOrderOfTheirOwn) {
+TEST(ServerFeatures, KeysWithAnOrderOfTheirOwn) {
   check({"SELECT count(*) FROM parts WHERE id = (SELECT 70)"});
   check({"SELECT id FROM odd WHERE a < 3"},
         eager + "random_page_cost=0 enable_custom_seqscan=off enable_custom_sqlscan=off");
 }
 
-TEST(NamesAndTypes, SamplesAreTakenByTheServer) {
+TEST(ServerFeatures, ForeignTablesSamplesAndTies) {
   check({
+      "SELECT t FROM heap1 JOIN seven USING (id)",
+      "SELECT id FROM heap1 UNION SELECT id FROM seven",
       "SELECT count(*) FROM heap1 TABLESAMPLE system (0)",
       "SELECT count(*) FROM ranged TABLESAMPLE bernoulli (0)",
+      "SELECT a FROM heap1 ORDER BY a FETCH FIRST 3 ROWS WITH TIES",
   });
 }
 
-/// Storage nodes and the engine have texts in UTF-8.
-TEST(NamesAndTypes, DatabasesHaveAnEncoding) {
+/// A condition that tells of its rows, as by a division by zero, must not see those that a policy hides.
+TEST(ServerFeatures, Policies) {
+  Cluster& cluster = judge().cluster;
+  cluster.session.run("CREATE TABLE guarded (id int, a int); INSERT INTO guarded VALUES (1, 0), (2, 1)");
+  cluster.place("guarded", {1});
+  cluster.session.run(R"sql(
+    ALTER TABLE guarded ENABLE ROW LEVEL SECURITY;
+    CREATE POLICY dear ON guarded USING (a + 0 + 0 + 0 <> 0);
+    CREATE ROLE joe LOGIN;
+    ALTER ROLE joe SET extension.enable_custom_sqlscan = off;
+    GRANT SELECT ON guarded TO joe;
+  )sql");
+  Session joe(cluster.server.address() + " user=joe");
+  joe.run("SET steering.own_node_cost = 1000000");
+  const std::string query = "SELECT id FROM guarded WHERE 6 / a > 1";
+  EXPECT_EQ(joe.text(query), "2\n");
+  EXPECT_NE(joe.text("EXPLAIN " + query).find("Pipelined Seq scan"), std::string::npos);
+}
+
+/// Storage nodes and the engine have texts in UTF-8, and order them by their bytes.
+TEST(ServerFeatures, TextsOfOtherDatabases) {
   const std::string create =
-      "CREATE TABLE words (id int, né int, word text); "
-      "INSERT INTO words VALUES (1, 2, 'é'), (2, 3, 'e')";
+      "CREATE TABLE words (id int, né int, word text); INSERT INTO words VALUES (1, 2, 'é'), (2, 3, 'f'), (3, 4, 'A')";
   Cluster& cluster = judge().cluster;
   cluster.session.run(create);
   cluster.place("words", {1});
-  cluster.session.run("CREATE DATABASE latin ENCODING 'LATIN1' LOCALE 'C' TEMPLATE template0");
-  Session latin(cluster.server.address() + " dbname=latin client_encoding=utf8");
-  latin.run(create + "; UPDATE pg_class SET relrewrite = 1 WHERE relname = 'words'");
-  latin.run("SET steering.own_node_cost = 1000000");
-  EXPECT_EQ(latin.text("SELECT id FROM words WHERE word = 'é'"), "1\n");
-  EXPECT_EQ(latin.text("SELECT word FROM words WHERE id = 1"), "é\n");
-  EXPECT_EQ(latin.text("SELECT sum(né) FROM words"), "5\n");
-  EXPECT_NE(latin.text("EXPLAIN SELECT sum(né) FROM words").find("Pipelined"), std::string::npos);
+  auto open = [&](const std::string& name, const std::string& options) {
+    cluster.session.run("CREATE DATABASE " + name + " TEMPLATE template0 LOCALE 'C' " + options);
+    auto session = std::make_unique<Session>(cluster.server.address() + " client_encoding=utf8 dbname=" + name);
+    session->run(create + "; UPDATE pg_class SET relrewrite = 1 WHERE relname = 'words'");
+    session->run("SET steering.own_node_cost = 1000000");
+    return session;
+  };
+
+  auto latin = open("latin", "ENCODING 'LATIN1'");
+  EXPECT_EQ(latin->text("SELECT id FROM words WHERE word = 'é'"), "1\n");
+  EXPECT_EQ(latin->text("SELECT word FROM words WHERE id = 1"), "é\n");
+  EXPECT_EQ(latin->text("SELECT sum(né) FROM words"), "9\n");
+  EXPECT_NE(latin->text("EXPLAIN SELECT sum(né) FROM words").find("Pipelined"), std::string::npos);
+
+  auto german = open("german", "LOCALE_PROVIDER icu ICU_LOCALE 'de'");
+  EXPECT_EQ(german->text("SELECT word FROM words ORDER BY word"), "A\né\nf\n");
 }
 
 }  // namespace
