@@ -70,8 +70,8 @@ TEST(Async, AThreadWithoutRoomForItsFirstMemoryDoesNotEndTheProcess) {
       spawn([](Jobs& jobs) -> Async<void> {
         void* volatile memory = std::malloc(1);
         std::free(memory);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the next job needs another thread
         jobs.done();
-        jobs.wait();
         co_return;
       }(jobs));
     jobs.wait();

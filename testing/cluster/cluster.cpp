@@ -73,7 +73,7 @@ Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options)
 void Cluster::copy(const Piece& piece, unsigned number) {
   Session own(server.address());
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  own.run("COPY (SELECT " + piece.values + " FROM " + piece.server_name() + ") TO '" + file + "'");
+  own.run("COPY (SELECT " + piece.values + " FROM ONLY " + piece.server_name() + ") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;

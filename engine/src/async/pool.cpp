@@ -1,5 +1,8 @@
 // The threads that run coroutines.
 //
+// There are none before the first coroutine, and then as many as have been needed at once, up to 64: the host has a
+// process for each of its users, and many of them run but one query.
+//
 // They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits, so no more
 // threads are on their way than coroutines are queued. Two that talk to each other mostly stay on one thread: it takes
 // up the second before another thread is awake.
@@ -13,7 +16,7 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <condition_variable>
+#include <future>
 #include <mutex>
 
 #include "async/async.hpp"
@@ -181,11 +184,15 @@ class Pool {
     return pool;
   }
 
+  /// Needs no memory, unless to start another thread, which isn't a must.
   void add(QueuedCoroutine& ready) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
     if (waking_ >= ready_.size()) return;
-    if (idle_.empty()) return crowded.store(true, std::memory_order_relaxed);
+    if (idle_.empty()) {
+      crowded.store(true, std::memory_order_relaxed);
+      return grow(lock);
+    }
     Semaphore* woken = idle_.back();
     idle_.pop_back();
     waking_++;
@@ -194,25 +201,47 @@ class Pool {
   }
 
  private:
-  /// If the system has no room for a thread, this throws, and the next call goes on with that one.
+  /// With the first thread. If the system has no room for it, this throws, and the next call tries again.
   void start() {
-    constexpr size_t threads = 64;
-    idle_.reserve(threads);
-    std::unique_lock lock(mutex_);
-    for (; started_ < threads; started_++) start_thread([this] { live(); });
-    has_memory_.wait(lock, [&] { return with_memory_ == started_; });
-    if (started_ < threads)
+    idle_.reserve(most_threads);
+    std::promise<bool> has_memory;
+    threads_ = waking_ = 1;
+    start_thread([&] { live(&has_memory); });
+    if (!has_memory.get_future().get())
       throw std::system_error(std::make_error_code(std::errc::not_enough_memory), "could not start a thread");
   }
 
-  void live() {
-    never_preempt();
-    std::unique_lock lock(mutex_);  // one after the other, so that none takes the room that another has found
-    bool has_memory = claim_first_memory();
-    has_memory ? with_memory_++ : started_--;
-    has_memory_.notify_one();
+  /// Starts one more thread, if there may be more and there is room for it.
+  void grow(std::unique_lock<std::mutex>& lock) noexcept {
+    std::shared_lock room(room_for_threads, std::try_to_lock);
+    if (threads_ == most_threads || !room) return;
+    threads_++;
+    waking_++;
     lock.unlock();
-    if (!has_memory) return;
+    try {
+      start_thread([this] { live(nullptr); });
+    } catch (...) {
+      leave();
+    }
+  }
+
+  void leave() {
+    std::lock_guard lock(mutex_);
+    threads_--;
+    waking_--;
+  }
+
+  void live(std::promise<bool>* says_whether_it_has_memory) {
+    never_preempt();
+    static std::mutex claiming;  // one after the other, so that none takes the room that another has found
+    std::unique_lock claim(claiming);
+    bool has_memory = claim_first_memory();
+    claim.unlock();
+    if (says_whether_it_has_memory) says_whether_it_has_memory->set_value(has_memory);
+    if (!has_memory) return leave();
+    std::unique_lock lock(mutex_);
+    waking_--;
+    lock.unlock();
     for (Semaphore woken;;) run(take(woken));
   }
 
@@ -230,12 +259,13 @@ class Pool {
     return ready_.pop();
   }
 
+  static constexpr size_t most_threads = 64;
+
   std::mutex mutex_;
-  std::condition_variable has_memory_;
-  size_t started_ = 0, with_memory_ = 0;  // threads
+  size_t threads_ = 0;
   CoroutineQueue ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads
-  size_t waking_ = 0;             // threads that have been woken and haven't looked at the queue yet
+  size_t waking_ = 0;             // threads that have been woken or started, and haven't looked at the queue yet
 };
 
 /// A coroutine that nobody waits for.
