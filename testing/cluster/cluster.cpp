@@ -1,5 +1,6 @@
 #include "testing/cluster/cluster.hpp"
 
+#include <atomic>
 #include <future>
 
 /// For each table that holds rows, what a storage node makes it of, and the columns as it takes them.
@@ -62,17 +63,15 @@ static Server::Options with_nodes(Server::Options options, Cluster::Shard (&shar
   return options;
 }
 
-Cluster::Cluster(Server::Options options)
-    : server(with_nodes(std::move(options), shards_)), session(server.address()) {
+Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options), shards_)), session(server.address()) {
   session.run(
       "CREATE FUNCTION pg_catalog.refuse() RETURNS trigger LANGUAGE plpgsql AS "
       "$$BEGIN RAISE 'a table on a shard can only be read here'; END$$");
 }
 
-void Cluster::copy(const Piece& piece, unsigned number) {
-  Session own(server.address());
+void Cluster::copy(Session& from, const Piece& piece, unsigned number) {
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  own.run("COPY (SELECT " + piece.values + " FROM \"" + piece.schema + "\".\"" + piece.name + "\") TO '" + file + "'");
+  from.run("COPY (SELECT " + piece.values + " FROM \"" + piece.schema + "\".\"" + piece.name + "\") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
@@ -91,14 +90,25 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
   const std::string placeholder = "$table$";
   for (size_t at; (at = query.find(placeholder)) != query.npos;)
     query.replace(at, placeholder.size(), "'" + table + "'::regclass");
-  std::vector<std::future<void>> copies;
+  std::vector<Piece> pieces;
   std::string mark;
   for (const auto& row : session.run(query).rows) {
-    Piece piece(row);
-    unsigned shard = shards[copies.size() % shards.size()];
-    mark += "UPDATE pg_class SET relrewrite = " + std::to_string(shard) + " WHERE oid = " + piece.oid + ";";
-    copies.push_back(std::async(std::launch::async, [=, this] { copy(piece, shard); }));
+    mark += "UPDATE pg_class SET relrewrite = " + std::to_string(shards[pieces.size() % shards.size()]) +
+            " WHERE oid = " + *row[0] + ";";
+    pieces.emplace_back(row);
   }
-  for (auto& copy : copies) copy.get();
+  std::atomic<size_t> next = 0;
+  auto copy_pieces = [&](Session& from) {
+    for (size_t i; (i = next++) < pieces.size();) copy(from, pieces[i], shards[i % shards.size()]);
+  };
+  constexpr size_t most_helpers = 7;
+  std::vector<std::future<void>> helpers(std::min(pieces.size() - 1, most_helpers));
+  for (auto& helper : helpers)
+    helper = std::async(std::launch::async, [&] {
+      Session own(server.address());
+      copy_pieces(own);
+    });
+  copy_pieces(session);
+  for (auto& helper : helpers) helper.get();
   session.run("ANALYZE " + table + ";" + mark);
 }

@@ -27,13 +27,13 @@ class Cluster {
   Shard& shard(unsigned number) { return shards_[number - 1]; }
 
   /// Copies the rows of a table to a shard, from where the server reads them then; or those of its partitions, in the
-  /// order of their making, to these shards in turn. Afterwards nobody can change them. The executors have read them when
-  /// this returns.
+  /// order of their making, to these shards in turn. Afterwards nobody can change them. The executors have read them
+  /// when this returns.
   void place(const std::string& table, const std::vector<unsigned>& shards);
 
  private:
   struct Piece;
-  void copy(const Piece& piece, unsigned shard);
+  void copy(Session& from, const Piece& piece, unsigned shard);
 
   Shard shards_[2];
 
