@@ -38,8 +38,7 @@ class SizedKey {
   uint8_t *start_, *out_, *end_;
 };
 
-/// A key at the end of a text. It tells all weights apart: where a sequence weighs 0, like the end of a level, it does
-/// so on one level only, the first or the last one.
+/// A key of any size, at the end of other bytes.
 class EqualityKey {
  public:
   explicit EqualityKey(std::string& key) : key_(key) {}

@@ -27,7 +27,9 @@ size_t weigh_elements(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) 
   for (size_t i = 0; i < elements.count; i++) {
     uint16_t weight = elements[i][level];
     if (level == Tertiary && weight < info.tertiary_weights.size()) weight = info.tertiary_weights[weight];
-    if (weight || (i == 0 && unit.weights.kind() == PackedWeights::Sequence)) out[count++] = weight;
+    // A sequence always has a first weight. As 0 it would look like the end of the level in a sort key.
+    if (i == 0 && unit.weights.kind() == PackedWeights::Sequence) weight = std::max<uint16_t>(weight, 1);
+    if (weight) out[count++] = weight;
   }
   return count;
 }

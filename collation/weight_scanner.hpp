@@ -24,7 +24,7 @@ inline constexpr size_t longest_unit = std::size(Elements().values);
 template <Level level>
 size_t weigh_elements(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out);
 
-/// Writes the weights of one level and returns how many they are. Only the first weight of a sequence may be 0.
+/// Writes the weights of one level and returns how many they are. Only kana weights may be 0.
 template <Level level>
 inline size_t weigh(const MY_UCA_INFO& info, const Unit& unit, uint16_t* out) {
   const PackedWeights weights = unit.weights;

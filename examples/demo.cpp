@@ -1,36 +1,33 @@
-// What `./dev run` starts: a cluster with a small shop in it, and queries over that. `help` below says how it is used.
+// What `./dev run` and `./dev psql` start: a cluster with a small shop in it, and queries over that. `help` below says
+// how it is used.
 
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <cstdio>
-#include <regex>
+#include <fstream>
 #include <sstream>
 
-#include "examples/shop.hpp"
+#include "testing/cluster/cluster.hpp"
 
 namespace {
 
 constexpr const char* help = R"(usage: ./dev run [--orders=N] [STATEMENT...]
+       ./dev psql [--orders=N] [OPTION...]
 
-Starts a server and two shards, fills a shop with N orders (2,000,000), and shows for each query how it ran and its first
-rows. Without statements, it gives a tour.
+Starts PostgreSQL with the module and two shards, and fills a shop with N orders (2,000,000).
 
-"SET name = value" changes a setting of the README's table for the queries after it. This runs without the engine:
+`run` shows for each query how it ran and its first rows. Without statements, it gives a tour. Settings hold for the
+statements after them; this runs without the engine:
 
     ./dev run "SET extension.enable_custom_planner = off" "SELECT count(*) FROM orders"
 
-The server is a stand-in that reads only this much of SQL:
-
-    SELECT ... FROM ... WHERE ... GROUP BY ... HAVING ... ORDER BY ... LIMIT ... OFFSET, and UNION [ALL]
-    comma, CROSS, INNER, LEFT and LATERAL joins; sub-selects in FROM, as values, and after EXISTS and IN
-    + - * / % ||, comparisons, AND, OR, NOT, IS [NOT] NULL, COALESCE, length
-    casts between numbers, and literals like date '2024-02-29'
-    count, sum, avg, min and max, also with DISTINCT
-
-It has no IN (1, 2), BETWEEN, LIKE, CASE, SELECT DISTINCT, RIGHT or FULL JOIN or EXPLAIN, and it doesn't write.
+`psql` opens psql there with the given options, or has it run what comes from its standard input.
 )";
 
 struct Stop {
@@ -64,17 +61,10 @@ using Clock = std::chrono::steady_clock;
 
 double seconds_since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
 
-constexpr int bold = 1, faint = 2;
+constexpr int bold = 1;
 
 std::string styled(int style, const std::string& text) {
   return isatty(STDOUT_FILENO) ? "\033[" + std::to_string(style) + "m" + text + "\033[0m" : text;
-}
-
-/// "3,000,000 rows"
-std::string counted_rows(size_t count) {
-  std::string digits = std::to_string(count);
-  for (auto at = std::ssize(digits) - 3; at > 0; at -= 3) digits.insert(at, ",");
-  return digits + (count == 1 ? " row" : " rows");
 }
 
 /// Of a text without wide characters.
@@ -88,14 +78,14 @@ bool is_number(const std::string& text) {
 }
 
 /// Numbers stand to the right, all else to the left.
-void print_first_rows(const host::Rows& result) {
+void print_first_rows(const Rows& result) {
   size_t shown = std::min(rows_shown, result.rows.size());
   std::vector<std::string> lines(2 + shown, "  ");
   for (size_t column = 0; column < result.columns.size(); column++) {
     std::vector<std::string> cells = {result.columns[column], ""};
     bool numbers = true;
     for (size_t row = 0; row < shown; row++) {
-      const host::Cell& cell = result.rows[row][column];
+      const Cell& cell = result.rows[row][column];
       cells.push_back(cell.value_or("NULL"));
       numbers = numbers && (!cell || is_number(*cell));
     }
@@ -110,48 +100,40 @@ void print_first_rows(const host::Rows& result) {
   if (shown < result.rows.size()) std::puts("    ...");
 }
 
-/// Without the planner's costs, which would take half of each line.
-void print_plan(const std::string& plan) {
-  std::istringstream lines(plan);
-  for (std::string line; std::getline(lines, line);) {
-    if (size_t costs = line.find(" (cost="); costs != line.npos)
-      line = line.substr(0, costs) + styled(faint, line.substr(line.find(") ", costs) + 2));
-    std::printf("    %s\n", line.c_str());
-  }
+// ---- the shop ----
+
+void open_shop(Cluster& cluster, const std::string& orders) {
+  std::stringstream shop;
+  shop << std::ifstream(SHOP_SQL).rdbuf();
+  cluster.session.run("SET shop.orders = " + orders + ";" + shop.str());
+  cluster.place("customers", {1});
+  cluster.place("items", {Cluster::everywhere});
+  cluster.place("orders", {1, 2});
 }
 
-void print_tables(const std::vector<host::TableDefinition>& tables) {
-  for (const host::TableDefinition& table : tables) {
-    std::string columns;
-    for (const host::Column& column : table.columns) columns += (columns.empty() ? "" : ", ") + column.name;
-    std::string place = table.shard == Cluster::everywhere ? "copied to both shards"
-                        : table.shard == 0                 ? "split over both shards"
-                                                           : "on shard " + std::to_string(table.shard);
-    std::printf("    %-10s %15s  %-23s (%s)\n", table.name.substr(table.name.find('.') + 1).c_str(),
-                counted_rows(size_t(table.rows)).c_str(), place.c_str(), columns.c_str());
-  }
+constexpr const char* tables = R"(
+    customers  on shard 1              (id, name, country)
+    items      copied to both shards   (id, name, price)
+    orders     split over both shards  (id, day, customer, item, pieces, amount, delivery)
+
+)";
+
+/// Takes the option, if it is there, off the front of the arguments.
+std::string take_orders(std::vector<std::string>& arguments) {
+  const std::string option = "--orders=";
+  if (arguments.empty() || !arguments[0].starts_with(option)) return "2000000";
+  std::string orders = arguments[0].substr(option.size());
+  arguments.erase(arguments.begin());
+  return orders;
 }
 
-// ---- queries ----
+// ---- ./dev run ----
 
-void run_query(host::Server& server, const std::string& sql) {
-  print_plan(server.explain_analyze(sql));
-  auto start = Clock::now();
-  host::Rows result = server.run(sql);
-  double seconds = seconds_since(start);
-  std::puts("");
-  print_first_rows(result);
-  std::printf("    %s in %.1f ms\n\n", counted_rows(result.rows.size()).c_str(), 1000 * seconds);
-}
-
-/// False if the statement is no SET. The server's reader knows only queries.
-bool run_set(host::Server& server, const std::string& sql) {
-  static const std::regex set(R"(\s*set\s+([\w.]+)(?:\s*=\s*|\s+to\s+)('?)(.*?)\2\s*;?\s*)", std::regex::icase);
-  std::smatch parts;
-  if (!std::regex_match(sql, parts, set)) return false;
-  server.set(parts[1], parts[3]);
-  for (const std::string& notice : server.take_notices()) std::printf("%s\n\n", notice.c_str());
-  return true;
+bool is_query(const std::string& sql) {
+  std::string word;
+  std::istringstream(sql) >> word;
+  std::ranges::transform(word, word.begin(), [](unsigned char c) { return std::tolower(c); });
+  return word == "select" || word == "with" || word == "values" || word == "table" || word.starts_with('(');
 }
 
 /// A fault of the engine comes as "... place \nmessage, backtrace: \nframes". Of that, this is the message.
@@ -162,59 +144,79 @@ std::string gist_of(const std::string& error) {
 }
 
 /// False if the statement fails.
-bool show(host::Server& server, const std::string& sql) try {
+bool show(Session& session, const std::string& sql) try {
   std::printf("%s\n\n", styled(bold, sql).c_str());
-  if (!run_set(server, sql)) run_query(server, sql);
+  if (is_query(sql)) std::printf("%s\n", session.text("EXPLAIN (ANALYZE, COSTS off) " + sql).c_str());
+  auto start = Clock::now();
+  Rows result = session.run(sql);
+  double seconds = seconds_since(start);
+  for (const std::string& notice : session.take_notices()) std::printf("%s\n\n", notice.c_str());
+  if (result.columns.empty()) return true;
+  print_first_rows(result);
+  std::printf("    %zu row%s in %.1f ms\n\n", result.rows.size(), result.rows.size() == 1 ? "" : "s", 1000 * seconds);
   return true;
-} catch (const host::Error& error) {
-  std::fprintf(stderr, "ERROR: %s\n", gist_of(error.message).c_str());
-  if (error.message.starts_with("syntax error"))
-    std::fputs("HINT: The stand-in server reads only a part of SQL; ./dev run --help says which.\n", stderr);
-  std::fputs("\n", stderr);
+} catch (const SqlError& error) {
+  std::fprintf(stderr, "ERROR: %s\n\n", gist_of(error.what()).c_str());
   return false;
 }
 
-/// Takes the option, if it is there, off the front of the arguments.
-unsigned take_orders(std::vector<std::string>& arguments) {
-  constexpr std::string_view option = "--orders=";
-  if (arguments.empty() || !arguments[0].starts_with('-')) return 2'000'000;
-  const std::string& given = arguments[0];
-  int orders = given.starts_with(option) ? std::atoi(given.c_str() + option.size()) : 0;
-  if (orders <= 0) throw std::runtime_error(help);
-  arguments.erase(arguments.begin());
-  return orders;
+int run(Session& session, const std::vector<std::string>& statements) {
+  bool all_well = true;
+  for (const std::string& sql : statements) all_well &= show(session, sql);
+  if (statements.empty()) {
+    for (const auto& [what, sql] : tour) {
+      std::printf("-- %s\n", what);
+      all_well &= show(session, sql);
+    }
+    std::puts("Now one of your own:  ./dev run \"SELECT name, price FROM items ORDER BY price DESC LIMIT 3\"");
+    std::puts("or many of them:      ./dev psql");
+  }
+  return all_well ? 0 : 1;
+}
+
+// ---- ./dev psql ----
+
+int run_psql(const std::string& address, std::vector<std::string> options) {
+  options.insert(options.begin(), {"psql", "--dbname=" + address});
+  std::vector<char*> arguments;
+  for (std::string& option : options) arguments.push_back(option.data());
+  arguments.push_back(nullptr);
+  signal(SIGINT, SIG_IGN);  // Ctrl-C is for psql, which takes it for a query's cancel
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t with_default;
+  sigemptyset(&with_default);
+  sigaddset(&with_default, SIGINT);
+  posix_spawnattr_setsigdefault(&attributes, &with_default);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+  pid_t psql;
+  int failure = posix_spawnp(&psql, "psql", nullptr, &attributes, arguments.data(), environ), status = 0;
+  posix_spawnattr_destroy(&attributes);
+  if (failure) throw std::system_error(failure, std::generic_category(), "psql");
+  waitpid(psql, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
   std::setvbuf(stdout, nullptr, _IONBF, 0);  // errors stand where they belong, also in a file
-  std::vector<std::string> queries(argv + 1, argv + argc);
-  if (std::ranges::count(queries, "--help") > 0) {
+  std::vector<std::string> arguments(argv + 1, argv + argc);
+  bool psql = !arguments.empty() && arguments[0] == "psql";
+  if (arguments.empty() || arguments == std::vector<std::string>{"run", "--help"}) {
     std::fputs(help, stdout);
-    return 0;
+    return arguments.empty() ? 2 : 0;
   }
-  unsigned orders = take_orders(queries);
+  arguments.erase(arguments.begin());
+  std::string orders = take_orders(arguments);
 
-  std::printf("Starting a server and two shards, and filling a shop ... ");
+  bool terminal = !psql || isatty(STDIN_FILENO);
+  if (terminal) std::printf("Starting PostgreSQL and two shards, and filling a shop ... ");
   auto start = Clock::now();
   Cluster cluster;
-  std::vector<host::TableDefinition> tables = open_shop(cluster, orders);
-  cluster.server.run("SELECT count(*) FROM orders");  // the first query starts the threads and makes the connections
-  std::printf("ready after %.1f s.\n\n", seconds_since(start));
-  print_tables(tables);
-  std::puts("");
-
-  bool all_well = true;
-  for (const std::string& sql : queries) all_well &= show(cluster.server, sql);
-  if (queries.empty()) {
-    for (const auto& [what, sql] : tour) {
-      std::printf("-- %s\n", what);
-      all_well &= show(cluster.server, sql);
-    }
-    std::puts("Now one of your own:  ./dev run \"SELECT name, price FROM items ORDER BY price DESC LIMIT 3\"");
-  }
-  return all_well ? 0 : 1;
+  open_shop(cluster, orders);
+  if (terminal) std::printf("ready after %.1f s.\n%s", seconds_since(start), tables);
+  return psql ? run_psql(cluster.server.address(), arguments) : run(cluster.session, arguments);
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());
   return 2;

@@ -1,7 +1,7 @@
 #pragma once
-// The server's interface for extensions, as the module speaks it: that of PostgreSQL 11, with shards. Here PostgreSQL 15
-// takes the sharded server's place, so this is its own interface, what a sharded server has beyond it (sharding.h), and
-// what has changed since 11. No file can include it beside <mysql.h>, whose lists have the same names.
+// The server's interface for extensions, as the module speaks it: that of PostgreSQL 11, with shards. Here PostgreSQL
+// 15 takes the sharded server's place, so this is its own interface, what a sharded server has beyond it (sharding.h),
+// and what has changed since 11. No file can include it beside <mysql.h>, whose lists have the same names.
 
 // The C++ library must not see the macros of the headers below.
 #include <algorithm>
@@ -16,8 +16,8 @@
 extern "C" {
 #include <postgres.h>
 
-// The two fields that say where a table's rows are, and one that tells the primary key. PostgreSQL uses none of them for
-// the tables of a shard; `relrewrite` is kept in the catalogue, so the shard of a table is too.
+// The two fields that say where a table's rows are, and one that tells the primary key. PostgreSQL uses none of them
+// for the tables of a shard; `relrewrite` is kept in the catalogue, so the shard of a table is too.
 #define relrewrite relshardid
 #include <catalog/pg_class.h>
 #undef relrewrite

@@ -1,7 +1,7 @@
 // The server's own scan of a sharded table: SQL to its storage node.
 //
-// The server also keeps a copy of each table's rows, for its statistics. It answers from that copy what only rows of its
-// own have (system columns, whole rows, samples), and on request everything.
+// The server also keeps a copy of each table's rows, for its statistics. It answers from that copy what only rows of
+// its own have (system columns, whole rows, samples), and on request everything.
 
 #include "host/hook.h"
 #include "host/host.h"
@@ -21,7 +21,8 @@ Node* create_state(CustomScan* plan);
 constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
 constexpr CustomScanMethods scan_methods = {"Remote Scan", create_state};
 
-/// The planner asks for all columns where it takes them to be at hand, and for none where it will set a list of its own.
+/// The planner asks for all columns where it takes them to be at hand, and for none where it will set a list of its
+/// own.
 List* needed_entries(List* tlist, PathTarget* target) {
   if (!tlist) return make_tlist_from_pathtarget(target);
   List* needed = NIL;
@@ -49,8 +50,8 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
   ListCell* cell;
   foreach (cell, plan->scan_list) {
     AttrNumber number = AttrNumber(foreach_current_index(cell) + 1);
-    plan->custom_scan_tlist = lappend(plan->custom_scan_tlist,
-                                      makeTargetEntry(static_cast<Expr*>(lfirst(cell)), number, nullptr, false));
+    plan->custom_scan_tlist =
+        lappend(plan->custom_scan_tlist, makeTargetEntry(static_cast<Expr*>(lfirst(cell)), number, nullptr, false));
   }
   return &plan->scan.plan;
 }

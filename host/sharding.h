@@ -1,6 +1,6 @@
 #pragma once
-// What a sharded server has beyond PostgreSQL: tables whose rows are on storage nodes, and its own scan of these by SQL.
-// Included by host.h.
+// What a sharded server has beyond PostgreSQL: tables whose rows are on storage nodes, and its own scan of these by
+// SQL. Included by host.h.
 
 /// The storage node that holds a copy of a shard.
 struct Shard_node_t {

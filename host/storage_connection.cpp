@@ -5,6 +5,7 @@
 
 extern "C" {
 #include <postgres.h>
+
 #include <miscadmin.h>
 #include <utils/memutils.h>
 }

@@ -46,8 +46,8 @@ std::string DatabaseProcess::log() const {
 void DatabaseProcess::start(const Program& program, int passed) {
   if (keeper_) end();
   end_ = program.end;
-  std::vector<std::string> arguments = {
-      "/bin/sh", "-c", keeper_script, "keeper", folder_, program.empty_data, program.owner, program.end};
+  std::vector<std::string> arguments = {"/bin/sh",          "-c",          keeper_script, "keeper", folder_,
+                                        program.empty_data, program.owner, program.end};
   arguments.insert(arguments.end(), program.command.begin(), program.command.end());
   keeper_.reset();
   keeper_.emplace(arguments, passed);

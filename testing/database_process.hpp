@@ -6,8 +6,8 @@
 
 #include "testing/child_process.hpp"
 
-/// A database server for a test or a demonstration, with its data in a temporary folder. Both are gone with this object,
-/// or with the process, however that ends.
+/// A database server for a test or a demonstration, with its data in a temporary folder. Both are gone with this
+/// object, or with the process, however that ends.
 class DatabaseProcess {
  public:
   /// The folder's name begins with `name`.

@@ -11,9 +11,9 @@
 static std::string user_name() { return getpwuid(geteuid())->pw_name; }
 
 StorageNode::StorageNode() {
-  std::ofstream(process_.folder() + "/init.sql") << "CREATE OR REPLACE USER '" << user << "'@'%' IDENTIFIED BY '"
-                                                 << password << "';\n"
-                                                 << "GRANT ALL ON *.* TO '" << user << "'@'%';\n";
+  std::ofstream(process_.folder() + "/init.sql")
+      << "CREATE OR REPLACE USER '" << user << "'@'%' IDENTIFIED BY '" << password << "';\n"
+      << "GRANT ALL ON *.* TO '" << user << "'@'%';\n";
   restart();
 }
 
@@ -21,17 +21,19 @@ void StorageNode::restart() {
   // The server takes over a socket that already listens: who connects early waits instead of failing.
   const std::string& folder = process_.folder();
   int listener = port_.listen();
-  process_.start({.empty_data = EMPTY_STORAGE_NODE,
-                  .owner = {},
-                  .command = {"sh", "-c", "LISTEN_PID=$$ LISTEN_FDS=1 exec mariadbd \"$@\"", "server", "--no-defaults",
-                              "--user=" + user_name(), "--datadir=" + folder + "/data", "--socket=" + folder + "/socket",
-                              "--init-file=" + folder + "/init.sql", "--skip-name-resolve",
-                              "--character-set-server=utf8mb4", "--innodb-use-native-aio=0", "--innodb-log-file-size=4M",
-                              "--innodb-flush-log-at-trx-commit=2", "--innodb-doublewrite=0",
-                              // A server that starts deletes all temporary tables there, those of others too.
-                              "--tmpdir=" + folder},
-                  .end = "KILL"},
-                 listener);
+  process_.start(
+      {.empty_data = EMPTY_STORAGE_NODE,
+       .owner = {},
+       .command = {"sh", "-c", "LISTEN_PID=$$ LISTEN_FDS=1 exec mariadbd \"$@\"", "server", "--no-defaults",
+                   "--user=" + user_name(), "--datadir=" + folder + "/data", "--socket=" + folder + "/socket",
+                   "--init-file=" + folder + "/init.sql", "--skip-name-resolve", "--character-set-server=utf8mb4",
+                   // Nobody else lives there, so whoever reads or writes a TIMESTAMP must name a time zone.
+                   "--default-time-zone=+05:45", "--innodb-use-native-aio=0", "--innodb-log-file-size=4M",
+                   "--innodb-flush-log-at-trx-commit=2", "--innodb-doublewrite=0",
+                   // A server that starts deletes all temporary tables there, those of others too.
+                   "--tmpdir=" + folder},
+       .end = "KILL"},
+      listener);
   close(listener);
 }
 
@@ -42,6 +44,7 @@ void StorageNode::run(const std::string& statements) const {
     if (!ok) throw std::runtime_error(mysql_error(client));
   };
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_options(client, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
   if (!mysql_real_connect(client, host.c_str(), user.c_str(), password.c_str(), nullptr, port(), nullptr,
                           CLIENT_MULTI_STATEMENTS)) {
     throw std::runtime_error(mysql_error(client) + std::string(". The server says:\n") + process_.log());

@@ -210,7 +210,8 @@ TEST(Collation, OrdersAndKeys) {
       {"hu_0900_as_cs", "dzs", "dzt", 1, "1C8F54A554A500000020000000080022"},
       {"vi_0900_as_cs", "á", "ả", 1, "1C470000002000250118000000020002"},  // the tones have an order of their own
       {"0900_as_cs", "ả", "á", 1, nullptr},
-      {"lt_0900_ai_ci", "i\u0307\u0300", "i\u0300", 1, "1D320000"},  // a sequence that weighs 0, not nothing
+      // A sequence without a letter, which isn't the end of the letters.
+      {"lt_0900_as_cs", "i\u0307\u0300", "i\u0300", 1, "1D320001000000200025000000020002"},
 
       {"zh_0900_as_cs", "一", "丁", 1, "A63E0000002000000002"},
       {"zh_0900_as_cs", "中", "a", -1, nullptr},
@@ -326,8 +327,7 @@ TEST(Collation, HasOneOrder) {
       if (has_order) {
         std::sort(texts.begin(), texts.end(), [&](auto& a, auto& b) { return my_strnncoll(collation, a, b) < 0; });
       }
-      // The keys of these two end at the ill-formed byte, and in Lithuanian a sequence may weigh like the end of a
-      // level.
+      // The keys of these two end at the ill-formed byte.
       bool has_sort_keys = (name != "general_ci" && name != "bin") || well_formed;
       std::vector<std::string> equality_keys, sort_keys;
       for (auto& text : texts) {
@@ -341,8 +341,7 @@ TEST(Collation, HasOneOrder) {
           ASSERT_EQ(sign(my_strnncoll(collation, texts[j], texts[i])), -order) << what();
           ASSERT_EQ(order == 0, equality_keys[i] == equality_keys[j]) << what();
           ASSERT_FALSE(has_order && order > 0) << what();
-          bool weighs_zero = name == "lt_0900_as_cs" && (texts[i] + texts[j]).find("\u0307") != std::string::npos;
-          if (!has_sort_keys || weighs_zero) continue;
+          if (!has_sort_keys) continue;
           ASSERT_EQ(sign(sort_keys[i].compare(sort_keys[j])), order) << what();
         }
       }

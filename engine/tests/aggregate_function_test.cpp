@@ -275,7 +275,7 @@ TEST(AggregateFunction, AllTravel) {
         {"timestamp", "Timestamp"},
         {"timestamptz", "TimestampTz"},
         {"interval", "Interval"}}},
-      {"any", "Any", ty + R"("in_slot":2)", {{"binary", "Text"}, {"decimal", "Text"}}},
+      {"any", "Any", ty + R"("in_slot":2)", {{"binary", "Text"}, {"decimal", "Decimal"}}},
   };
   for (const auto& family : families)
     for (const auto& [argument, tag] : family.arguments) {

@@ -284,6 +284,7 @@ TEST(Aggregation, APartialWorkerSendsBlocksOf4096GroupsAndThenDistinctRows) {
   EXPECT_EQ(sent(grouped, 4096), (Texts{"0: 4096", "0: 0"}));  // these fill every slot of the table
   EXPECT_EQ(sent(grouped, 4097), (Texts{"0: 4096", "0: 1"}));
   EXPECT_EQ(sent(plain, 0), Texts());
+  EXPECT_TRUE(run_task(plain.partial(source({INT4}, {int4_block({})}))).empty());
   GroupBy distinct{{},
                    {aggregate("sum(int4)", INT8, x, true), plain.calls[0], aggregate("count(int4)", INT8, x, true)}};
   EXPECT_EQ(sent(distinct, 3), (Texts{"0: 1", "1: 3", "3: 3"}));

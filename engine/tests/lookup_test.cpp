@@ -37,7 +37,7 @@ std::map<std::string, SharedTable> tables;
 
 // Of the query that a test watches. The detached tasks of an earlier one may still be at work, and don't count.
 std::atomic<Session*> watched;
-std::atomic<int> opened, seeks;
+std::atomic<int> opened, seeks, fetches;
 std::atomic<Mishap> mishap;
 Input leaving_reader;
 
@@ -59,6 +59,7 @@ class UnluckyCursor : public SeqScanCursor, public IndexCursor {
   void set_upper_bound(Key key, bool inclusive) override { cursor_->set_upper_bound(key, inclusive); }
 
   size_t fetch(std::span<MutableColumn> builders, size_t max_rows) override {
+    fetches += session_.get() == watched;
     Mishap now = std::exchange(has_read_, true) ? take_mishap() : Mishap::None;
     if (now == Mishap::Fails) throw Error::internal("disk gone");
     if (now == Mishap::Canceled) session_->cancel();
@@ -141,7 +142,7 @@ ScanKeys k_in(ExprList values) {
 std::shared_ptr<Session> watch() {
   auto session = SessionManger::get_instance().create_session();
   watched = session.get();
-  opened = seeks = 0;
+  opened = seeks = fetches = 0;
   return session;
 }
 
@@ -350,6 +351,14 @@ TEST_F(Joins, SemiAndAntiResultsAreTheOuterRowsToADirectVariable) {
       Task join = task_of(loop, {INT4}, source({INT4}, blocks_of({INT4}, outer)), task_of(index_scan("all"), types));
       EXPECT_EQ(numbers(run_task(std::move(join))), std::vector{expected});
     }
+}
+
+TEST_F(Joins, ALongSearchForAMatchReadsMoreAndMoreRowsAtATime) {
+  Nestloop loop = nestloop({Anti, InnerSide::Index, 1});
+  loop.join_clauses = less_than(inner_var(2, INT4), outer_var(1, INT4));
+  Task join = task_of(loop, {INT4}, source({INT4}, {int4_block({INT32_MIN})}), task_of(index_scan("all"), types));
+  EXPECT_EQ(Watched(std::move(join)).run().size(), 1);
+  EXPECT_LT(fetches, 20);
 }
 
 /// An inner side with one batch to join, and the test in the place of the loop.

@@ -197,7 +197,7 @@ size_t registered() {
 TEST(PlanText, EveryTypeThatPeersSendIsRegistered) {
   EXPECT_EQ(registered<PlanNode>(), 21);
   EXPECT_EQ(registered<ScalarNode>(), 254);
-  EXPECT_EQ(registered<AggregateFunction>(), 38);
+  EXPECT_EQ(registered<AggregateFunction>(), 39);
   EXPECT_EQ(registered<ScanKeyComparator>(), 5);
   EXPECT_EQ(registered<PartitionKeyComparator>(), 3);
   EXPECT_EQ(registered<PartitionKeyHasher>(), 1);

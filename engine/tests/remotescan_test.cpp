@@ -360,11 +360,13 @@ TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
 }
 
 TEST(StorageConnection, QueriesANumber) {
-  auto ask = [](std::string sql) -> Async<int32_t> {
-    StorageConnection connection = co_await StorageConnection::open(node().url());
+  auto ask = [](std::string sql, std::string host = "127.0.0.1") -> Async<int32_t> {
+    std::string url = node().url();
+    StorageConnection connection = co_await StorageConnection::open(url.replace(url.find("127.0.0.1"), 9, host));
     co_return co_await connection.query_number(sql);
   };
   EXPECT_EQ(block_on(ask("SELECT @@port")), node().port());
+  EXPECT_EQ(block_on(ask("SELECT @@port", "localhost")), node().port());
   for (const char* sql : {"SELECT NULL", "SELECT 'x'", "SELECT 1 FROM d.seq_1_to_9 WHERE seq > 9", "DO 0", "nonsense"})
     EXPECT_THROW(block_on(ask(sql)), Error) << sql;
 }

@@ -69,7 +69,7 @@ TEST(ScanRanges, AreAsNarrowAsTheKeysAllow) {
        {key({1}, BTEqual, {"1", "2"}), key({2}, BTEqual, {"5", "6"})},
        "[1|5, 1|5][2|5, 2|5][1|6, 1|6][2|6, 2|6]"},
       {ints, {key({1}, BTEqual, {"1", "2", "3"}), key({1}, BTEqual, {"2", "3"}), key({1}, BTLess, {"3"})}, "[2, 2]"},
-      {ints, {key({1}, BTEqual, {"5"}), key({1}, BTGreater, {"5"}), key({2}, BTEqual, {"1"})}, "(, )"},
+      {ints, {key({1}, BTEqual, {"5"}), key({1}, BTGreater, {"5"}), key({2}, BTEqual, {"1"})}, ""},
       {ints, {key({1}, BTLess, {"null"})}, ""},
       {ints, {key({1}, BTEqual, {"null"})}, ""},
       {ints, {key({1}, BTGreater, {"70000"})}, ""},

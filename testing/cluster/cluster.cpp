@@ -76,10 +76,9 @@ void Cluster::copy(Session& from, const Piece& piece, unsigned number) {
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
     // The table is written once. Without transactions, that takes a node a quarter of the work.
-    shard(candidate).node.run("SET time_zone = '+00:00'; CREATE DATABASE IF NOT EXISTS `" + piece.schema +
-                              "`; CREATE OR REPLACE TABLE " + name + " (" + piece.definition +
-                              ") ENGINE = MyISAM; LOAD DATA INFILE '" + file + "' INTO TABLE " + name +
-                              " CHARACTER SET utf8mb4");
+    shard(candidate).node.run("CREATE DATABASE IF NOT EXISTS `" + piece.schema + "`; CREATE OR REPLACE TABLE " + name +
+                              " (" + piece.definition + ") ENGINE = MyISAM; LOAD DATA INFILE '" + file +
+                              "' INTO TABLE " + name + " CHARACTER SET utf8mb4");
     shard(candidate).executor.read_table(piece.schema + "." + piece.name);
   }
   std::filesystem::remove(file);

@@ -24,13 +24,13 @@ Server::Server(const Options& options) {
   // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
   for (const char* library : {SHARDS, STEERING, MODULE})
     std::filesystem::copy(library, folder + "/" + std::filesystem::path(library).filename().string());
-  std::ofstream(folder + "/postgresql.conf") << "listen_addresses = ''\n"
-                                             << "unix_socket_directories = '" << folder << "'\n"
-                                             << "dynamic_library_path = '" << folder << ":$libdir'\n"
-                                             << "shared_preload_libraries = 'shards, "
-                                             << (options.steering ? "steering, " : "") << "module'\n"
-                                             << "fsync = off\n"
-                                             << options.settings;
+  std::ofstream(folder + "/postgresql.conf")
+      << "listen_addresses = ''\n"
+      << "unix_socket_directories = '" << folder << "'\n"
+      << "dynamic_library_path = '" << folder << ":$libdir'\n"
+      << "shared_preload_libraries = 'shards, " << (options.steering ? "steering, " : "") << "module'\n"
+      << "fsync = off\n"
+      << options.settings;
 
   std::vector<std::string> command, environment = options.environment;
   bool root = geteuid() == 0;  // PostgreSQL refuses root
@@ -40,7 +40,8 @@ Server::Server(const Options& options) {
   command.insert(command.end(), environment.begin(), environment.end());
   command.insert(command.end(), {POSTGRESQL "/bin/postgres", "-D", folder + "/data", "-c",
                                  "config_file=" + folder + "/postgresql.conf"});
-  process_.start({.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
+  process_.start(
+      {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
   auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
   while (!has_said("ready to accept connections")) {
     if (has_said("database system is shut down")) throw std::runtime_error("the server hasn't started:\n" + log());

@@ -53,14 +53,16 @@ StorageConnection::Link::Link() {
   static const int library = mysql_server_init(0, nullptr, nullptr);  // once, however many threads come first
   client = library == 0 ? mysql_init(nullptr) : nullptr;
   if (!client) fault("the client library of the storage nodes doesn't start");
-  unsigned seconds = 10, no = 0;
+  unsigned seconds = 10, no = 0, tcp = MYSQL_PROTOCOL_TCP;
   mysql_options(client, MYSQL_OPT_NONBLOCK, nullptr);
+  mysql_options(client, MYSQL_OPT_PROTOCOL, &tcp);  // else "localhost" is this machine's own server, whatever the port
   mysql_options(client, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
   mysql_options(client, MYSQL_OPT_LOCAL_INFILE, &no);  // a node has no business with our files
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   // Rows may have to wait for hours until somebody asks for them. By itself a node gives up after a minute.
   // Without autocommit a connection would keep its snapshot and its locks while it waits in the pool.
-  mysql_options(client, MYSQL_INIT_COMMAND, "SET net_write_timeout = 31536000, autocommit = 1");
+  // TIMESTAMP columns are read and compared in the connection's time zone, and ours is UTC.
+  mysql_options(client, MYSQL_INIT_COMMAND, "SET net_write_timeout = 31536000, autocommit = 1, time_zone = '+00:00'");
 }
 
 StorageConnection::Link::~Link() {

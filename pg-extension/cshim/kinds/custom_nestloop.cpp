@@ -47,7 +47,7 @@ static void discount_unmatched_rows(JoinPath* loop, const SemiAntiJoinFactors& f
   loop->path.total_cost = std::max(loop->path.total_cost - cpu_tuple_cost * spared, loop->path.startup_cost);
 }
 
-/// How many inner rows are read at a time in search of one match.
+/// How many inner rows are read at first in search of one match.
 static int semianti_batch_size(const JoinInputs& join, const Path* inner) {
   constexpr int for_other_joins = 64;
   if (!join.semi_or_anti()) return for_other_joins;

@@ -91,15 +91,13 @@ constexpr AggregateRow AGG_FN_MAP[] = {
     row<AggregateAny<int64_t, TIMESTAMPTZ>>("AnyTimestampTz", "any(timestamptz)"),
     row<AggregateAny<Interval, INTERVAL>>("AnyInterval", "any(interval)"),
     row<AggregateDynAny>("AnyText", "any(binary)"),
+    row<AggregateDynAny>("AnyDecimal", "any(decimal)"),
 };
 
 }  // namespace
 
 std::unique_ptr<AggregateFunction> make_aggfn(const ScalarAggref& call) {
-  std::string_view signature = call.signature;
-  if (signature == "any(decimal)")
-    signature = "any(binary)";  // decimals are kept as texts are, and peers know that tag
-  auto* row = std::ranges::find(AGG_FN_MAP, signature, &AggregateRow::signature);
+  auto* row = std::ranges::find(AGG_FN_MAP, call.signature, &AggregateRow::signature);
   return row == std::end(AGG_FN_MAP) ? nullptr : row->make(*row, call);
 }
 

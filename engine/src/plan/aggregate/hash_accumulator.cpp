@@ -32,6 +32,8 @@ Accumulator::Accumulator(std::shared_ptr<const AggState> aggstate, std::stop_tok
       table_(fresh_states(*aggstate_, offsets_), aggstate_->numGroups, std::move(reader_gone)) {}
 
 void Accumulator::put(const ScalarExecState& input) {
+  // A partial phase sends the groups that it has. One without rows would pass its null off as the first any-value.
+  if (input.tuples() == 0) return;
   StateAddress single;
   std::span<const StateAddress> groups(&single, 1);
   if (aggstate_->group_columns) {

@@ -54,7 +54,8 @@ class RangeWalk {
         return combine(key_end(found.lower), upper);
       }
       std::span<Value> values = distinct_within_bounds(found);
-      if (values.empty() || (combinations_ > 1 && combinations_ * values.size() > max_combinations)) break;
+      if (values.empty()) return {};
+      if (combinations_ > 1 && combinations_ * values.size() > max_combinations) break;
       lists_.push_back(values);
       combinations_ *= values.size();
     }

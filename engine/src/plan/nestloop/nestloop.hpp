@@ -17,7 +17,7 @@ struct Nestloop final : Node<Nestloop> {
   std::optional<ExprList> target_list;
   std::optional<NestParams> nest_params;
   bool batch_mode = false;           // allowed, if the inner side can do it
-  uint64_t semianti_batch_size = 0;  // how many inner rows a batch reads at a time in search of one match
+  uint64_t semianti_batch_size = 0;  // how many inner rows a batch reads at first in search of one match
   uint64_t parallelism = 0;          // how many batches are worked on at once
   WIRE(Nestloop, jointype, join_clauses, other_clauses, target_list, nest_params, batch_mode, semianti_batch_size,
        parallelism)
