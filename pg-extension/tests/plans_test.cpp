@@ -359,6 +359,35 @@ TEST(Plans, PaddingCountsForNothingAndComesBack) {
   });
 }
 
+/// More than one block of every type, through each kind of scan.
+TEST(Plans, LargeTablesOfEveryType) {
+  judge().cluster.session.run(R"sql(
+    CREATE TABLE large (id int PRIMARY KEY, s int2, b int8, r float4, f float8, m numeric(20,4), t varchar(20), d date,
+                        tm time, ts timestamp, tz timestamptz, k bool);
+    INSERT INTO large SELECT n,
+      CASE WHEN n % 7 > 0 THEN n % 100 - 50 END, CASE WHEN n % 11 > 0 THEN n * 1000000007 * (n % 2 * 2 - 1) END,
+      CASE WHEN n % 13 > 0 THEN n / 2.0 END, CASE WHEN n % 5 > 0 THEN n / -64.0 END,
+      CASE WHEN n % 3 > 0 THEN n * 1000001 / 10000.0 END, CASE WHEN n % 17 > 0 THEN 'näme ' || n END,
+      CASE WHEN n % 19 > 0 THEN date '1999-12-30' + n::int END, CASE WHEN n % 23 > 0 THEN time '0:00' + n * interval '1 s' END,
+      CASE WHEN n % 29 > 0 THEN timestamp '1999-12-31 23:59:59' + n * interval '1 min' END,
+      CASE WHEN n % 31 > 0 THEN timestamptz '1999-12-31 23:59:59+00' + n * interval '1 min' END,
+      CASE WHEN n % 37 > 0 THEN n % 2 = 0 END
+    FROM generate_series(1::int8, 9000) n
+  )sql");
+  judge().cluster.place("large", {1});
+  const std::string subquery = " FROM (SELECT t, id, m FROM large OFFSET 0) x", abroad = "timezone='Asia/Tokyo' ";
+  check({
+      {"SELECT * FROM large", abroad + sql_only, "sql"},
+      {"SELECT * FROM large", abroad + no_sql, "motion(index)"},
+      // Computed and filtered by the host, the engine and the storage node.
+      {"SELECT *, id * 2, length(t) FROM large WHERE id < 5000 AND t > 'näme 4'", sql_only, "sql"},
+      // Subqueries: with other columns, filtered, and filtered by the host.
+      {"SELECT m, t" + subquery, sql_only, "subquery(project(sql))"},
+      {"SELECT id" + subquery + " WHERE m < 7750.5", sql_only, "subquery(project(sql))"},
+      {"SELECT id" + subquery + " WHERE m IS NULL", sql_only, "Subquery(sql)"},
+  });
+}
+
 TEST(Plans, TimestampsWithAZone) {
   const std::string noon = "2000-01-01 12:00:00";
   judge().cluster.session.run(
@@ -414,25 +443,27 @@ TEST(Plans, NothingIsShippedThatIsTooDeepToBeRead) {
   check(cases);
 }
 
+/// "SQLSTATE message", or "none".
+std::string error_of(const std::string& statements) {
+  try {
+    judge().cluster.session.run(statements);
+  } catch (const SqlError& error) {
+    return error.sqlstate + " " + error.what();
+  }
+  return "none";
+}
+
 TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
-  auto error_of = [](const std::string& sql, const std::string& value) -> std::string {
-    try {
-      judge().cluster.session.run("DEALLOCATE ALL; PREPARE query AS " + sql + "; EXECUTE query(" + value + ")");
-    } catch (const SqlError& error) {
-      return error.what();
-    }
-    return "none";
-  };
   judge().configure("steering.own_node_cost=1000000 " + no_sql);
   for (auto [sql, value, error] : std::vector<std::array<std::string, 3>>{
-           {"SELECT id FROM heap1 WHERE id < $1 LIMIT -1", "1", "LIMIT must not be negative"},  // the host's own
-           {"SELECT id FROM heap1 LIMIT $1", "-1", "Internal error LIMIT must not be negative "},
-           {"SELECT id FROM heap1 LIMIT $1 OFFSET $1", "-1", "Internal error OFFSET must not be negative "},
+           {"SELECT id FROM heap1 WHERE id < $1 LIMIT -1", "1", "2201W LIMIT must not be negative"},  // the host's own
+           {"SELECT id FROM heap1 LIMIT $1", "-1", "XX000 Internal error LIMIT must not be negative "},
+           {"SELECT id FROM heap1 LIMIT $1 OFFSET $1", "-1", "XX000 Internal error OFFSET must not be negative "},
            {"SELECT id FROM heap1 WHERE f < $1", "'Infinity'",
-            "Internal error a parameter that is NaN or infinite can't be sent to a remote executor "},
+            "XX000 Internal error a parameter that is NaN or infinite can't be sent to a remote executor "},
            // Only the join reads it, and that runs here.
            {"SELECT x.id FROM heap1 x JOIN heap2 y ON x.a = y.a AND x.f + y.f < $1", "'Infinity'", "none"}})
-    EXPECT_EQ(error_of(sql, value), error) << sql;
+    EXPECT_EQ(error_of("DEALLOCATE ALL; PREPARE query AS " + sql + "; EXECUTE query(" + value + ")"), error) << sql;
 }
 
 TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
@@ -441,6 +472,7 @@ TEST(Plans, RunAgainForEachRowOfTheServersOwnLoop) {
   for (const std::string& settings : {std::string("net_motion_penalty=0 enable_custom_nestloop=off"), sql_only})
     for (auto [query, kind] : std::vector<std::pair<std::string, std::string>>{
              {"SELECT id AS c FROM ranged WHERE s >= o.s", "append"},
+             {"SELECT c FROM keyed1 WHERE c = o.c OFFSET 0", ""},
              {"SELECT p.id + o.a AS c FROM heap1 p JOIN heap2 q ON p.a = q.a AND p.id + q.s > o.s", "hash"},
              {"SELECT sum(a + o.s) AS c FROM heap1 GROUP BY s HAVING count(*) > o.id", "agg"},
              {"SELECT id AS c FROM heap1 ORDER BY a % (o.id + 2), id LIMIT o.id", "sort("},
@@ -490,20 +522,54 @@ TEST(Plans, Costs) {
   });
 }
 
-TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
+/// Has the server take the shards' nodes for others.
+void replace_in_nodes(const std::string& pattern, const std::string& replacement) {
   Cluster& cluster = judge().cluster;
-  const std::string nodes = cluster.session.value("SHOW shards.nodes");
-  auto set_nodes = [&](const std::string& wanted) {
-    cluster.server.reload("shards.nodes = '" + wanted + "'\n");
-    while (cluster.session.value("SHOW shards.nodes") != wanted)
-      ;
-  };
+  std::string nodes = cluster.session.value("SHOW shards.nodes");
+  nodes = std::regex_replace(nodes, std::regex(pattern), replacement, std::regex_constants::format_first_only);
+  cluster.server.reload("shards.nodes = '" + nodes + "'\n");
+  while (cluster.session.value("SHOW shards.nodes") != nodes)
+    ;
+}
+
+TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
   judge().configure("steering.own_node_cost=1000000 " + hashes);
-  // A scan that drew a shard of its own would soon ask the first one.
-  set_nodes(std::regex_replace(nodes, std::regex(R"(^(\S+ \S+) \S+)"), "$1 1"));
+  const std::string port = std::to_string(judge().cluster.shard(1).executor.relay_port());
+  replace_in_nodes(" " + port + " ", " 1 ");  // a scan that drew a shard of its own would soon ask there
   for (int run = 0; run < 10; run++)
-    EXPECT_NO_THROW(cluster.session.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
-  set_nodes(nodes);
+    EXPECT_NO_THROW(judge().cluster.session.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
+  replace_in_nodes(" 1 ", " " + port + " ");
+}
+
+TEST(Plans, FailuresAreTheHosts) {
+  Cluster& cluster = judge().cluster;
+  const StorageNode& node = cluster.shard(1).node;
+  cluster.session.run("CREATE TABLE missing (id int); CREATE TABLE wide (word varchar(4), amount numeric(4,2))");
+  for (const char* table : {"missing", "wide"}) cluster.place(table, {1});
+  node.run(
+      "DROP TABLE public.missing; ALTER TABLE public.wide MODIFY word TEXT, MODIFY amount DECIMAL(10,2);"
+      "INSERT INTO public.wide VALUES ('too long for it', 123456.0)");
+  cluster.session.run(
+      "CREATE TABLE unreachable (id int); UPDATE pg_class SET relrewrite = 3 WHERE relname = 'unreachable';"
+      "CREATE TABLE forbidden (id int); UPDATE pg_class SET relrewrite = 4 WHERE relname = 'forbidden'");
+  replace_in_nodes("$", ", 3 127.0.0.1 1 engine -, 4 127.0.0.1 " + std::to_string(node.port()) + " engine -");
+  judge().configure("steering.own_node_cost=1000000 " + sql_only);
+  std::vector<std::string> memory;
+  for (int round = 0; round < 3; round++) {
+    for (auto [query, error] : std::vector<std::pair<std::string, std::string>>{
+             {"SELECT id FROM missing", "XX000 Internal error ERROR 1146 "},
+             {"SELECT id FROM unreachable", "XX000 Internal error ERROR 2002 "},
+             {"SELECT id FROM forbidden", "XX000 Internal error ERROR 1045 "},
+             {"SELECT amount FROM wide", "22003 numeric field overflow"},
+             {"SELECT word FROM wide", "XX000 value too long for type character varying(4)"}}) {
+      EXPECT_EQ(error_of(query).substr(0, error.size()), error);
+      EXPECT_EQ(cluster.session.value("SELECT count(*) FROM heap1"), "24");
+    }
+    memory.push_back(
+        cluster.session.value("SELECT used_bytes FROM pg_backend_memory_contexts WHERE name = 'TopMemoryContext'"));
+  }
+  EXPECT_EQ(memory[1], memory[2]);  // no record of a task is left
+  replace_in_nodes(", 3.*", "");
 }
 
 /// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
@@ -523,6 +589,12 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
 
   plan = analyzed("SELECT id FROM heap1 UNION SELECT id FROM heap2");
   EXPECT_EQ(counted(plan, "CustomSubqueryScan"), "24x1") << plan;
+
+  // Of nodes that are run here, too.
+  judge().configure("steering.own_node_cost=1000000 " + sql_only);
+  plan = analyzed("SELECT id FROM (SELECT t, id FROM heap1 OFFSET 0) x WHERE id < 10");
+  EXPECT_EQ(counted(plan, "CustomSubqueryScan"), "10x1") << plan;
+  EXPECT_EQ(counted(plan, "CustomRemoteScan"), "24x1") << plan;
 
   // Where there are many groups, eight workers share them, behind eight that shuffle the rows.
   judge().configure("steering.own_node_cost=1000000 heap1=1000000 " + no_sql);
