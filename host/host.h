@@ -124,6 +124,9 @@ struct PartitionedAppendPath : AppendPath {
 };
 #define AppendPath PartitionedAppendPath
 
+/// FETCH FIRST ... WITH TIES is new.
+inline bool limit_has_ties(const Query* query) { return query->limitOption == LIMIT_OPTION_WITH_TIES; }
+
 /// Lists are arrays now.
 inline ListCell* next_cell(const List* list, ListCell* cell) { return lnext(list, cell); }
 

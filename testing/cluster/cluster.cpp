@@ -49,6 +49,8 @@ struct Cluster::Piece {
 
   explicit Piece(const std::vector<Cell>& row)
       : oid(*row[0]), schema(*row[1]), name(*row[2]), definition(*row[3]), values(*row[4]) {}
+
+  std::string server_name() const { return "\"" + schema + "\".\"" + name + "\""; }
 };
 
 /// "shards.nodes = '1 127.0.0.1 PORT USER PASSWORD, 2 ...'"
@@ -71,7 +73,7 @@ Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options)
 
 void Cluster::copy(Session& from, const Piece& piece, unsigned number) {
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  from.run("COPY (SELECT " + piece.values + " FROM \"" + piece.schema + "\".\"" + piece.name + "\") TO '" + file + "'");
+  from.run("COPY (SELECT " + piece.values + " FROM " + piece.server_name() + ") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
@@ -90,15 +92,23 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
   for (size_t at; (at = query.find(placeholder)) != query.npos;)
     query.replace(at, placeholder.size(), "'" + table + "'::regclass");
   std::vector<Piece> pieces;
-  std::string mark;
+  std::string marks;
+  auto forbid_changes = [&](const std::string& name) {
+    marks += "CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " + name +
+             " EXECUTE FUNCTION refuse();";
+  };
+  auto shard_of = [&](size_t piece) { return shards[piece % shards.size()]; };
   for (const auto& row : session.run(query).rows) {
-    mark += "UPDATE pg_class SET relrewrite = " + std::to_string(shards[pieces.size() % shards.size()]) +
-            " WHERE oid = " + *row[0] + ";";
-    pieces.emplace_back(row);
+    const Piece& piece = pieces.emplace_back(row);
+    marks += "UPDATE pg_class SET relrewrite = " + std::to_string(shard_of(pieces.size() - 1)) +
+             " WHERE oid = " + piece.oid + ";";
+    forbid_changes(piece.server_name());
   }
+  if (pieces.size() > 1) forbid_changes(table);
+
   std::atomic<size_t> next = 0;
   auto copy_pieces = [&](Session& from) {
-    for (size_t i; (i = next++) < pieces.size();) copy(from, pieces[i], shards[i % shards.size()]);
+    for (size_t i; (i = next++) < pieces.size();) copy(from, pieces[i], shard_of(i));
   };
   constexpr size_t most_helpers = 7;
   std::vector<std::future<void>> helpers(std::min(pieces.size() - 1, most_helpers));
@@ -109,5 +119,5 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
     });
   copy_pieces(session);
   for (auto& helper : helpers) helper.get();
-  session.run("ANALYZE " + table + ";" + mark);
+  session.run("ANALYZE " + table + ";" + marks);
 }

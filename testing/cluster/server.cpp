@@ -7,6 +7,9 @@
 #include <iostream>
 #include <thread>
 
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
 /// The preloaded libraries of a build with sanitizers come before those that the caller asks for.
 static std::string preloaded(std::vector<std::string>& environment) {
   std::string libraries = SANITIZER_LIBRARIES;
@@ -43,10 +46,9 @@ Server::Server(const Options& options) {
   process_.start(
       {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
   auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
-  while (!has_said("ready to accept connections")) {
-    if (has_said("database system is shut down")) throw std::runtime_error("the server hasn't started:\n" + log());
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  for (auto end = Clock::now() + 60s; !has_said("ready to accept connections"); std::this_thread::sleep_for(5ms))
+    if (has_said("database system is shut down") || Clock::now() > end)
+      throw std::runtime_error("the server hasn't started:\n" + log());
 }
 
 Server::~Server() {

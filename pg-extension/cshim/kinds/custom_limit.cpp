@@ -54,12 +54,23 @@ static bool is_negative(PlannerInfo* root, Node* rows) {
   return IsA(value, Const) && !value->constisnull && DatumGetInt64(value->constvalue) < 0;
 }
 
+/// The host's own limit costs the same, and it was first. But the engine's lets a sort below it keep only the first
+/// rows.
+static void drop_host_limit(RelOptInfo* final_rel, const Path* input) {
+  for (LimitPath* path : each<LimitPath>(final_rel->pathlist)) {
+    if (!IsA(path, LimitPath) || path->subpath != input) continue;
+    final_rel->pathlist = list_delete_ptr(final_rel->pathlist, path);
+    return;
+  }
+}
+
 static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input_rel,
                                    RelOptInfo* final_rel, void*) {
   if (stage != UPPERREL_FINAL || !enable_custom_limit || has_pseudo_constant(input_rel)) return;
   PathTarget* target = linitial_node(Path, final_rel->pathlist)->pathtarget;
   if (!target->exprs || !custom_support_targets(target)) return;
   const Query* query = root->parse;
+  if (limit_has_ties(query)) return;
   for (Node* rows : {query->limitCount, query->limitOffset})
     if (rows && (!custom_support_expr(rows) || is_negative(root, rows))) return;
   final_rel->relshardid = input_rel->relshardid;
@@ -71,8 +82,11 @@ static void custom_add_limit_paths(PlannerInfo* root, UpperRelationKind stage, R
   add_motions<CustomLimit>(final_rel);
   // For LIMIT ALL or OFFSET 0 the host has passed the input's own paths on as they are, and some may be freed by now.
   if (limit.count == 0 && limit.offset == 0) return;
-  for (Path* input : each<Path>(custom_paths_among(input_rel->pathlist)))
-    if (can_build_on(root, input)) add_custom_limit_path(query, final_rel, input, target, limit, Side::Local);
+  for (Path* input : each<Path>(custom_paths_among(input_rel->pathlist))) {
+    if (!can_build_on(root, input)) continue;
+    drop_host_limit(final_rel, input);
+    add_custom_limit_path(query, final_rel, input, target, limit, Side::Local);
+  }
 }
 
 void register_create_limit_paths_hook() { install_hook<custom_add_limit_paths>(create_upper_paths_hook); }
