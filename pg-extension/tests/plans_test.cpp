@@ -248,7 +248,7 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
 
-TEST(Plans, BoundsThatArentFinitePruneNothing) {
+TEST(Plans, KeysThatTheEngineCantTellApartPruneNothing) {
   for (auto [table, strategy, first, second] : std::vector<std::array<std::string, 4>>{
            {"to_nan", "RANGE", "FOR VALUES FROM (MINVALUE) TO (0)", "FOR VALUES FROM (0) TO ('NaN')"},
            {"to_inf", "RANGE", "FOR VALUES FROM (MINVALUE) TO (0)", "FOR VALUES FROM (0) TO ('Infinity')"},
@@ -259,11 +259,18 @@ TEST(Plans, BoundsThatArentFinitePruneNothing) {
                                 " " + second + "; INSERT INTO " + table + " VALUES (-1), (5)");
     judge().cluster.place(table, {1});
   }
+  judge().cluster.session.run(
+      "CREATE TABLE by_day (d date) PARTITION BY HASH (d);"
+      "CREATE TABLE by_day_0 PARTITION OF by_day FOR VALUES WITH (MODULUS 2, REMAINDER 0);"
+      "CREATE TABLE by_day_1 PARTITION OF by_day FOR VALUES WITH (MODULUS 2, REMAINDER 1);"
+      "INSERT INTO by_day SELECT date '2000-01-01' + n FROM generate_series(0, 9) n");
+  judge().cluster.place("by_day", {1});
   const std::string five = " WHERE f = (SELECT count(*)::float8 FROM own) ORDER BY f + 1";
   check({
       {"SELECT f FROM to_nan" + five, sql_only, "sql,sql)"},
       {"SELECT f FROM of_nan" + five, sql_only, "sql,sql)"},
       {"SELECT f FROM to_inf" + five, no_sql, "append(seq,seq)"},
+      {"SELECT d FROM by_day WHERE d = (SELECT date '2000-01-03') ORDER BY d + 1", no_sql, "append(seq,seq)"},
   });
 }
 
