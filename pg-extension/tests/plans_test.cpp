@@ -396,21 +396,23 @@ TEST(Plans, LargeTablesOfEveryType) {
 }
 
 TEST(Plans, TimestampsWithAZone) {
-  const std::string noon = "2000-01-01 12:00:00";
   judge().cluster.session.run(
-      "CREATE TABLE zoned (id int, tz timestamptz); CREATE INDEX ON zoned (tz);"
-      "INSERT INTO zoned VALUES (1, '" +
-      noon +
-      "'), (2, '1999-12-31 23:59:59.999999'), "
-      "(3, NULL), (4, '" +
-      noon + "')");
+      "CREATE TABLE zoned (id int, tz timestamptz); CREATE INDEX ON zoned (tz); INSERT INTO zoned VALUES "
+      "(1, '2000-01-01 12:00+00'), (2, '1999-12-31 23:59:59.999999+00'), (3, NULL), (4, '2000-01-01 12:00+00'),"
+      "(5, '2024-03-30 12:00+00')");  // a day later it is only eleven in Berlin
   judge().cluster.place("zoned", {1});
+  const std::string in_berlin = no_sql + "timezone='Europe/Berlin' ", wake = " < timestamptz '2024-03-31 11:30+00'";
   check({
       {"SELECT tz, id FROM zoned ORDER BY tz DESC", sql_only, "sort(sql)"},
-      {"SELECT tz + interval '1 day', count(*) FROM zoned GROUP BY tz", no_sql, "agg("},
-      {"SELECT id, tz FROM zoned WHERE tz < timestamptz '" + noon + "'", no_sql + "random_page_cost=0", "motion(index)",
-       "using zoned_tz_idx"},
+      {"SELECT tz + interval '1 hour', count(*) FROM zoned GROUP BY tz", no_sql, "agg("},
+      {"SELECT id, tz FROM zoned WHERE tz < timestamptz '2000-01-01 12:00+00'", no_sql + "random_page_cost=0",
+       "motion(index)", "using zoned_tz_idx"},
       {"SELECT x.id, y.id FROM zoned x JOIN zoned y ON x.tz = y.tz", hashes, "motion(hash("},
+      // Only the host knows the session's time zone, in which days and months are counted.
+      {"SELECT id FROM zoned WHERE tz + interval '1 day'" + wake, in_berlin, "!motion"},
+      {"SELECT id FROM zoned WHERE tz - interval '-1 month'" + wake, in_berlin, "!motion"},
+      {"SELECT id FROM zoned WHERE tz + (tz - timestamptz '2024-03-29 12:00+00')" + wake, in_berlin, "!motion"},
+      {"SELECT id FROM zoned WHERE tz + interval '24:00'" + wake, in_berlin, "motion("},
   });
 }
 

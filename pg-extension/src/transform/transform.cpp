@@ -105,6 +105,16 @@ std::optional<ExprList> ExprTransform::expr_list(const List* list) {
   return result;
 }
 
+/// The host counts months and days in the session's time zone, which the engine doesn't know.
+static bool needs_time_zone(const ExprList& args) {
+  if (args.front()->typ() != ColumnType::TIMESTAMPTZ || args.back()->typ() != ColumnType::INTERVAL) return false;
+  auto* constant = dynamic_cast<const Constant*>(args.back().get());
+  if (!constant) return true;
+  if (!constant->val) return false;
+  Interval interval = std::get<Interval>(constant->val->payload);
+  return interval.month != 0 || interval.day != 0;
+}
+
 Expr ExprTransform::op(const OpExpr* node) {
   const HostType* type = find_host_type(node->opresulttype);
   if (!type) return Expr();
@@ -113,7 +123,7 @@ Expr ExprTransform::op(const OpExpr* node) {
   auto args = expr_list(node->args);
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool comparable = collation.empty() || collation::get_collation_by_name(collation);
-  if (!constructor || !args || !comparable) return Expr();
+  if (!constructor || !args || !comparable || needs_time_zone(*args)) return Expr();
   return (*constructor)(std::move(*args), type->type, std::move(collation));
 }
 
