@@ -334,6 +334,20 @@ TEST(Plans, OrdersAndLimits) {
   });
 }
 
+TEST(Plans, NoIndexIsReadBackwards) {
+  judge().cluster.session.run(
+      "CREATE TABLE backwards (a int, b int); CREATE INDEX ON backwards (a DESC);"
+      "CREATE INDEX ON backwards (b NULLS FIRST);"
+      "INSERT INTO backwards SELECT n, nullif(n, 3) FROM generate_series(1, 5) n");
+  judge().cluster.place("backwards", {1});
+  const std::string by_index = no_sql + "random_page_cost=0 enable_custom_sort=off";
+  check({
+      {"SELECT a FROM backwards ORDER BY a DESC LIMIT 2", by_index, "Sort(motion("},
+      {"SELECT b FROM backwards ORDER BY b NULLS FIRST LIMIT 2", by_index, "Sort(motion("},
+      {"SELECT b FROM backwards WHERE a > 3", by_index, "motion(index)", "using backwards_a_idx"},
+  });
+}
+
 TEST(Plans, UnionsAndSubqueries) {
   check({
       {"SELECT count(*) FROM (SELECT a, t FROM heap1 UNION SELECT s, t FROM listed) x", "heap1=1000000 listed=1000000",
