@@ -334,6 +334,19 @@ TEST(Plans, OrdersAndLimits) {
   });
 }
 
+/// The host computes columns that are dear or volatile after the sort, or in its stead where the rows are in order.
+TEST(Plans, LateColumns) {
+  check({
+      {"SELECT id, (SELECT count(*) FROM heap2 y WHERE y.a = x.a) FROM keyed1 x ORDER BY id LIMIT 3", no_sql,
+       "Limit(motion(index"},
+      {"SELECT id, random() < 2 FROM keyed1 ORDER BY id", no_sql, "motion(index)"},
+      {"SELECT x.id, length(y.t), random() < 2 FROM heap1 x JOIN heap2 y ON y.a = x.a WHERE x.id = 3 ORDER BY x.id",
+       hashes, "motion(hash("},
+      {"SELECT s, random() < count(*) + 1 FROM heap1 WHERE s = 1 GROUP BY s ORDER BY s", no_sql + "heap1=1000000",
+       "motion(agg("},
+  });
+}
+
 TEST(Plans, NoIndexIsReadBackwards) {
   judge().cluster.session.run(
       "CREATE TABLE backwards (a int, b int); CREATE INDEX ON backwards (a DESC);"
@@ -638,6 +651,16 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   for (const char* property :
        {"Scan Direction: \"Forward\"", "Index Name: \"keyed1_a_idx\"", "IndexOnly: false", "Parallelism: 0"})
     EXPECT_NE(plan.find(property), plan.npos) << property << plan;
+}
+
+TEST(Explain, NamesTheColumnsOfAUnion) {
+  judge().configure("steering.own_node_cost=1000000 " + no_sql);
+  const std::string query = "SELECT a, t FROM heap1 UNION SELECT s, t FROM heap2 ORDER BY t";
+  for (const std::string& sql : {query, "SELECT o.id, x.t FROM own o, (" + query + " LIMIT 5) x"}) {
+    std::string plan = judge().explain(sql, "VERBOSE");
+    size_t sort = plan.find("Pipelined sort");
+    EXPECT_EQ(plan.find("Output: \"*SELECT* 1\".a, \"*SELECT* 1\".t\n", sort), plan.find("Output", sort)) << plan;
+  }
 }
 
 }  // namespace
