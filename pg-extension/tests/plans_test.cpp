@@ -177,6 +177,10 @@ TEST(Plans, NestedLoops) {
       {"SELECT x.id, y.t FROM heap1 x LEFT JOIN heap1 y ON y.id < x.a WHERE y.id IS NULL", loops, "loop(seq,seq)"},
       {"SELECT x.id, y.t FROM heap2 x JOIN keyed1 y ON y.id = x.a", loops + "heap2=1 keyed1=3000000",
        "loop(motion(seq),motion(index))"},
+      // Each of the others can bound the lookup, alone and together with any of them.
+      {"SELECT count(*) FROM heap1 v, heap1 w, heap1 x, heap1 y, heap1 z, keyed1 k WHERE k.a > v.a AND k.a > w.a AND "
+       "k.a > x.a AND k.a > y.a AND k.a > z.a AND v.id < 3 AND w.id < 3 AND x.id < 3 AND y.id < 3 AND z.id < 3",
+       loops + "heap1=30 keyed1=3000000", "loop(seq,index)"},
       // The join clause that would move down with the key is none that the engine has.
       {"SELECT x.id FROM heap1 x JOIN keyed1 y ON y.id = x.a AND length(y.t) = x.s", large, "!loop"},
       // Likewise one that would move down into a join which needs the outer row.

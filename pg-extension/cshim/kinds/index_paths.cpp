@@ -166,7 +166,7 @@ static void consider_join_clauses(PlannerInfo* root, IndexMatches& matches, List
   for (RestrictInfo* clause : each<RestrictInfo>(clauses)) {
     Relids own = clause->clause_relids;
     if (!custom_support_expr(as_node(clause->clause)) || has_set(matches.considered, own)) continue;
-    for (Relids earlier : each<Bitmapset>(matches.considered)) {  // new sets go to the front, behind our back
+    for (Relids earlier : each<Bitmapset>(list_copy(matches.considered))) {  // it grows meanwhile
       if (bms_subset_compare(own, earlier) != BMS_DIFFERENT || eclass_already_used(clause, earlier, clauses)) continue;
       if (list_length(matches.considered) >= most_sets_per_clause * matches.clauses_seen) break;
       build_indexpaths_with_outerelids(root, matches, bms_union(own, earlier));
