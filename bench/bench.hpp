@@ -37,26 +37,48 @@ class Bench {
   /// The same for whole queries, in milliseconds. Both give a checksum of their answer, and the two must agree.
   template <class Ours, class Rival>
   void compare_answers(std::string_view name, Ours ours, Rival rival) {
-    if (!wants(name)) return;
     double our_sum = 0, rival_sum = 0;
-    auto run_ours = [&] { our_sum = ours(); };
-    auto run_rival = [&] { rival_sum = rival(); };
+    compare_runs(
+        name, [&] { our_sum = ours(); },
+        [&] {
+          rival_sum = rival();
+          expect_equal(name, our_sum, rival_sum);
+        });
+  }
+
+  /// Without a look at the answers. Gives our time.
+  template <class Ours, class Rival>
+  double compare_runs(std::string_view name, Ours ours, Rival rival) {
+    if (!wants(name)) return 0;
     std::vector<double> our_times, rival_times;
     for (int round = 0; round < 7; round++) {
-      our_times.push_back(nanoseconds(run_ours, 1) / 1e6);
-      rival_times.push_back(nanoseconds(run_rival, 1) / 1e6);
-      if (std::abs(our_sum - rival_sum) <= 1e-9 * std::abs(rival_sum)) continue;  // floats are added in any order
-      std::fprintf(stderr, "%.*s: our answer is %.17g, the rival's %.17g\n", int(name.size()), name.data(), our_sum,
-                   rival_sum);
-      std::exit(1);
+      our_times.push_back(milliseconds(ours));
+      rival_times.push_back(milliseconds(rival));
     }
     print(name, median(our_times), median(rival_times), "ms");
+    return median(our_times);
+  }
+
+  static void expect_equal(std::string_view name, double ours, double rival) {
+    if (std::abs(ours - rival) <= 1e-9 * std::abs(rival)) return;  // floats are added in any order
+    std::fprintf(stderr, "%.*s: our answer is %.17g, the rival's %.17g\n", int(name.size()), name.data(), ours, rival);
+    std::exit(1);
   }
 
   static void print(std::string_view name, double ours, double rival, const char* unit = "ns") {
     std::printf("%-52.*s %12.2f %s %12.2f %s %8.2f\n", int(name.size()), name.data(), ours, unit, rival, unit,
                 ours / rival);
     std::fflush(stdout);
+  }
+
+  template <class F>
+  static double milliseconds(F f) {
+    return nanoseconds(f, 1) / 1e6;
+  }
+
+  static double median(std::vector<double> times) {
+    std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
+    return times[times.size() / 2];
   }
 
  private:
@@ -75,11 +97,6 @@ class Bench {
     return calls;
   }
 
-  static double median(std::vector<double> times) {
-    std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
-    return times[times.size() / 2];
-  }
-
   std::string_view word_;
 };
 
@@ -92,9 +109,9 @@ inline void keep(const T& value) {
   asm volatile("" : : "g"(&value) : "memory");
 }
 
-/// The peak of the process's resident memory, in MiB.
-inline double high_water_mark() {
-  std::ifstream status("/proc/self/status");
+/// The peak of a process's resident memory, in MiB.
+inline double high_water_mark(const std::string& process = "self") {
+  std::ifstream status("/proc/" + process + "/status");
   double kilobytes = 0;
   for (std::string word; status >> word;)
     if (word == "VmHWM:") status >> kilobytes;
@@ -102,4 +119,6 @@ inline double high_water_mark() {
 }
 
 /// Sets the mark to what is resident now.
-inline void reset_high_water_mark() { std::ofstream("/proc/self/clear_refs") << "5"; }
+inline void reset_high_water_mark(const std::string& process = "self") {
+  std::ofstream("/proc/" + process + "/clear_refs") << "5";
+}

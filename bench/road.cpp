@@ -1,5 +1,5 @@
-// The whole road of a million rows, from a storage node through engine and module into the host's slots, beside a bare
-// loop over the client library that reads the same prepared statement.
+// The whole road of a million rows, from a storage node through engine and module into the server's executor, beside a
+// bare loop over the client library that reads the same prepared statement.
 
 #include <mysql.h>
 
@@ -7,8 +7,7 @@
 #include <stdexcept>
 
 #include "bench.hpp"
-#include "host/server.hpp"
-#include "testing/storage_node.hpp"
+#include "testing/cluster/cluster.hpp"
 
 namespace {
 
@@ -19,7 +18,7 @@ size_t read_bare(MYSQL* client) {
   auto check = [&](bool ok) {
     if (!ok) throw std::runtime_error(mysql_stmt_error(statement.get()));
   };
-  constexpr std::string_view sql = "SELECT a, b, c, d, e FROM shop.goods";
+  constexpr std::string_view sql = "SELECT a, b, c, d, e FROM public.goods";
   check(mysql_stmt_prepare(statement.get(), sql.data(), sql.size()) == 0);
   check(mysql_stmt_execute(statement.get()) == 0);
 
@@ -55,54 +54,45 @@ void expect_all(size_t count) {
   if (count != rows) throw std::runtime_error("rows are missing");
 }
 
-/// The most memory that the process has while it runs the function, in megabytes.
-template <class F>
-double peak_memory(F f) {
-  reset_high_water_mark();
-  f();
-  return high_water_mark();
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
   Bench bench(argc, argv);
-  constexpr std::string_view time = "road/one of 1,000,000 rows into the server's slots",
+  constexpr std::string_view time = "road/one of 1,000,000 rows into the server",
                              memory = "road/peak memory in MB (rival: for 100,000 rows)";
   if (!bench.wants_any({time, memory})) return 0;
 
-  StorageNode node;
-  node.run(R"(
-    CREATE DATABASE shop;
-    CREATE TABLE shop.goods (a INT PRIMARY KEY, b BIGINT, c DOUBLE, d DECIMAL(12,2), e VARCHAR(20));
-    INSERT INTO shop.goods
-      SELECT seq, seq * 1000003, seq / 7, seq * 12345 / 100, CONCAT('item number ', LPAD(seq, 8, '0'))
-      FROM shop.seq_1_to_1000000;
+  Cluster cluster;
+  Session& session = cluster.session;
+  session.run(R"(
+    CREATE TABLE goods (a int4 PRIMARY KEY, b int8, c float8, d numeric(12,2), e varchar(20));
+    INSERT INTO goods SELECT i, i::int8 * 1000003, i / 7.0, i::int8 * 12345 / 100.0, 'item number ' || lpad(i::text, 8, '0')
+    FROM generate_series(1, 1000000) i;
   )");
-  host::Server server;
-  server.load(MODULE);
-  server.set("extension.enable_custom_seqscan", "off");  // this node has no executor
-  server.add_shard(1, {node.host, node.port(), node.user, node.password});
-  server.create_table(
-      {.name = "shop.goods",
-       .columns = {{"a", "int4"}, {"b", "int8"}, {"c", "float8"}, {"d", "numeric(12,2)"}, {"e", "varchar(20)"}},
-       .shard = 1,
-       .rows = rows});
-  const std::string query = "SELECT a, b, c, d, e FROM goods";
-  if (!server.explain(query).starts_with("Custom Scan (CustomRemoteScan)"))
-    throw std::runtime_error("the rows take another road:\n" + server.explain(query));
-  auto run = [&](const std::string& sql) { return server.run(sql, {}, [](const TupleTableSlot&) {}); };
+  cluster.place("goods", {1});
+  session.run("SET extension.enable_custom_indexscan = off");
+  // The server does all but send the rows.
+  auto run = [&](const std::string& condition) {
+    std::string plan = session.text("EXPLAIN (ANALYZE, TIMING off) SELECT a, b, c, d, e FROM goods" + condition);
+    if (!plan.starts_with("Custom Scan (CustomRemoteScan)"))
+      throw std::runtime_error("the rows take another road:\n" + plan);
+  };
 
+  const StorageNode& node = cluster.shard(1).node;
   std::unique_ptr<MYSQL, decltype(&mysql_close)> client(mysql_init(nullptr), mysql_close);
   if (!mysql_real_connect(client.get(), node.host.c_str(), node.user.c_str(), node.password.c_str(), nullptr,
                           node.port(), nullptr, 0))
     throw std::runtime_error(mysql_error(client.get()));
-
   bench.compare(
-      time, rows, [&] { expect_all(run(query)); }, [&] { expect_all(read_bare(client.get())); });
+      time, rows, [&] { run(""); }, [&] { expect_all(read_bare(client.get())); });
 
   if (!bench.wants(memory)) return 0;
-  double few = peak_memory([&] { run(query + " WHERE a <= 100000"); });
-  double all = peak_memory([&] { run(query); });
+  const std::string backend = std::to_string(session.process());
+  auto peak_memory = [&](const std::string& condition) {
+    reset_high_water_mark(backend);
+    run(condition);
+    return high_water_mark(backend);
+  };
+  double few = peak_memory(" WHERE a <= 100000"), all = peak_memory("");
   std::printf("%-52s %12.1f    %12.1f    %8.2f\n", memory.data(), all, few, all / few);
 }

@@ -3,7 +3,7 @@
 //
 //   & N < ñ <<< Ñ      puts ñ behind N as a letter of its own, and Ñ behind ñ as its capital
 //   & a << á = ä       "<" to "<<<<" differ in the letter, accent, case or kana; "=" is equal
-//   & [before 1] b < á puts á just before b
+//   &[before 1] b < á  puts á just before b; no blank may stand before the "["
 //   & C < ch           a sequence that counts as one letter
 //   & cs <<< ccs/cs    ccs weighs like cs followed by cs
 //   & あ = か|ー       ー weighs like あ when it follows か

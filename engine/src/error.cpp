@@ -38,9 +38,12 @@ Frame resolve(const void* address) {
   // The library reads its tables when they are first asked for, and shares them in ways the thread sanitizer can't see.
   static std::mutex mutex;
   std::lock_guard lock(mutex);
-  static backtrace_state* const symbols = backtrace_create_state(
-      nullptr, /*threaded=*/1, [](void*, const char*, int) {}, nullptr);
+  static backtrace_state* symbols = nullptr;
+  if (!symbols)
+    symbols = backtrace_create_state(
+        nullptr, /*threaded=*/1, [](void*, const char*, int) {}, nullptr);
   Frame frame;
+  if (!symbols) return frame;  // no memory; the next call tries again
   backtrace_pcinfo(
       symbols, uintptr_t(address) - 1,  // a return address may already belong to the next line
       [](void* result, uintptr_t, const char* file, int line, const char* function) {

@@ -8,9 +8,12 @@
 // ENGINE_LOG_STYLE is "always" or "never" for colours, which are otherwise for terminals only.
 
 #include <concepts>
+#include <new>
 #include <source_location>
 #include <string>
 #include <string_view>
+
+#include "error.hpp"
 
 namespace engine {
 
@@ -33,23 +36,29 @@ bool log_enabled();
 bool log_enabled(const LogPlace& place);
 void write_log(const LogPlace& place, const std::string& text);
 
-/// Writes its parts one behind the other: texts, numbers, and functions that make a text. They are called only if the
-/// record is wanted.
+/// Writes its parts one behind the other: texts, numbers, what was caught, and functions that make a text. They are
+/// called only if the record is wanted. A record for which there is no memory is lost; that is no failure, as
+/// destructors and handlers of failures write records too.
 template <class... Parts>
 void log_line(const LogPlace& place, const Parts&... parts) {
-  if (!log_enabled(place)) return;
-  std::string text;
-  auto append = [&]<class Part>(const Part& part) {
-    if constexpr (std::invocable<Part>) {
-      text += part();
-    } else if constexpr (std::is_arithmetic_v<Part>) {
-      text += std::to_string(part);
-    } else {
-      text += std::string_view(part);
-    }
-  };
-  (append(parts), ...);
-  write_log(place, text);
+  try {
+    if (!log_enabled(place)) return;
+    std::string text;
+    auto append = [&]<class Part>(const Part& part) {
+      if constexpr (std::invocable<Part>) {
+        text += part();
+      } else if constexpr (std::is_arithmetic_v<Part>) {
+        text += std::to_string(part);
+      } else if constexpr (std::is_same_v<Part, std::exception_ptr>) {
+        text += decorate_error(part);
+      } else {
+        text += std::string_view(part);
+      }
+    };
+    (append(parts), ...);
+    write_log(place, text);
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 /// JSON with the user names and passwords cut out of the URLs in its strings.

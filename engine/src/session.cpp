@@ -2,6 +2,7 @@
 
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
+#include <thread>
 
 #include "error.hpp"
 #include "foreign_executor/connection_pool.hpp"
@@ -101,10 +102,11 @@ Async<void> SessionManger::heartbeats_loop() {
       // Nobody waits for a send, so that a slow executor delays no other one.
       for (auto& [address, task_ids] : get_instance().create_heartbeats())
         spawn(send_heartbeat(address, std::move(task_ids)));
+      co_await sleep_for(heartbeat_pause);
     } catch (...) {
-      log_line(Level::Error, "a round of heartbeats has failed: ", decorate_error(std::current_exception()));
+      log_line(Level::Error, "a round of heartbeats has failed: ", std::current_exception());
+      std::this_thread::sleep_for(heartbeat_pause);  // needs no memory
     }
-    co_await sleep_for(heartbeat_pause);
   }
 }
 

@@ -54,15 +54,14 @@ class TaskLoop {
         co_return co_await stop(std::move(stopped->reply));
       }
       TaskArg& arg = std::get<START>(*command).arg;
-      std::function<void()> on_end = std::move(arg.on_end);
-      co_await start(std::move(arg));
-      if (on_end) on_end();
+      co_await start(arg);
+      arg.output = {};  // carried out
     }
   }
 
  private:
   /// One run. What goes wrong in it ends on its output channel; the loop goes on.
-  Async<void> start(TaskArg arg) {
+  Async<void> start(TaskArg& arg) {
     log_line({Level::Debug, START_RECEIVED}, "task ", name_,
              ", recv command 'START', params:", [&] { return wire::debug(arg.params); });
     if (auto missing = missing_parameter(arg.params)) {
@@ -73,6 +72,18 @@ class TaskLoop {
     PlanExecuteContext ctx{arg.row_limit, *task_,   arg.output,       children_, arg.params,
                            config_,       session_, instrumentation_, state_,    std::move(arg.input)};
     if (instrumentation_) instrumentation_->start_execute();
+    try {
+      co_await run_node(arg, ctx);
+    } catch (...) {
+      arg.output.break_off();  // there is no memory even for the failure, and the workers' inputs close next
+    }
+    for (auto& work : ctx.started) co_await work->dismiss();
+    // From the last to the first: later work may use what the earlier holds.
+    for (; !ctx.started.empty(); ctx.started.pop_back()) co_await ctx.started.back()->ended();
+  }
+
+  /// Runs the node. Its failure is on the output when this ends.
+  Async<void> run_node(const TaskArg& arg, PlanExecuteContext& ctx) {
     std::optional<TaskOutput> failure;
     bool faulted = false;  // such a run has no measured end
     try {
@@ -88,9 +99,6 @@ class TaskLoop {
     }
     if (failure) co_await arg.output.send(std::move(*failure));
     if (instrumentation_ && !faulted) instrumentation_->stop_execute();
-    for (auto& work : ctx.started) co_await work->dismiss();
-    // From the last to the first: later work may use what the earlier holds.
-    for (; !ctx.started.empty(); ctx.started.pop_back()) co_await ctx.started.back()->ended();
   }
 
   /// The host must have sent a list that reaches every parameter. An entry may still be absent.
@@ -168,8 +176,7 @@ Async<void> Task::async_stop(const TaskCommands& commands) {
 
 Async<Receiver<TaskOutput>> Task::request_stop(const TaskCommands& commands) {
   Channel<TaskOutput> reply(1);
-  bool sent = co_await commands.send(STOP(std::move(reply.sender)));
-  if (!sent) fault("the task that is stopped has ended");
+  co_await commands.send(STOP(std::move(reply.sender)));  // a task that has ended drops it, which is an answer too
   co_return std::move(reply.receiver);
 }
 
@@ -198,11 +205,17 @@ std::string TaskOutput::debug_text() const {
 
 }  // namespace engine
 
+/// A run without extern parameters may come without a list.
+static const engine::ParamList& extern_params(const engine::TaskParams& params) {
+  static const engine::ParamList none;
+  return params.extern_params ? *params.extern_params : none;
+}
+
 void engine::wire::Codec<engine::TaskParams>::write(std::string& out, const TaskParams& params) {
   out += "{\"exec_params\":";
   Codec<ParamList>::write(out, params.exec_params);
   out += ",\"extern_params\":";
-  Codec<ParamList>::write(out, *params.extern_params);
+  Codec<ParamList>::write(out, extern_params(params));
   out += '}';
 }
 
@@ -210,6 +223,6 @@ void engine::wire::Codec<engine::TaskParams>::debug(std::string& out, const Task
   out += "TaskParams { exec_params: ";
   Codec<ParamList>::debug(out, params.exec_params);
   out += ", extern_params: ";
-  Codec<ParamList>::debug(out, *params.extern_params);
+  Codec<ParamList>::debug(out, extern_params(params));
   out += " }";
 }

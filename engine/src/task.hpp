@@ -3,8 +3,6 @@
 // START runs the root node once; its output ends when the last sender of the output channel is gone. STOP ends the
 // task and the tasks below it.
 
-#include <functional>
-
 #include "async/channel.hpp"
 #include "config.hpp"
 #include "instrument.hpp"
@@ -110,17 +108,21 @@ struct TaskOutput : std::variant<DATABLOCK, ERR, PANIC> {
   std::string debug_text() const;
 };
 
-/// What a START brings.
+/// What a START brings. Who has carried it out lets go of the output. Wherever else a START ends, its output breaks
+/// off, so that the reader doesn't take that for the end of the rows.
 struct TaskArg {
+  std::shared_ptr<void> held;  // until the end: for a starter who can't tell, because others send on the output too
   Sender<TaskOutput> output;
   TaskParams params;
   std::optional<uint64_t> row_limit;            // nobody reads more rows than this
   std::optional<Receiver<TaskOutput>> input;    // what a worker works on
   std::shared_ptr<const NLJoinBatch> nl_batch;  // asks for execute_batch
-  std::function<void()> on_end;                 // for a starter who can't tell, because others send on the output too
 
   TaskArg(Sender<TaskOutput> output, TaskParams params, std::optional<uint64_t> row_limit = {})
       : output(std::move(output)), params(std::move(params)), row_limit(row_limit) {}
+  TaskArg(TaskArg&&) = default;
+  TaskArg& operator=(TaskArg&&) = default;
+  ~TaskArg() { output.break_off(); }
   TaskArg with_input(Receiver<TaskOutput> receiver) && {
     input = std::move(receiver);
     return std::move(*this);

@@ -7,7 +7,10 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <thread>
+
+#include "fixtures/resource_limit.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -52,6 +55,42 @@ TEST(Async, StartsNoThreadBeforeItsFirstUseSoThatTheHostCanFork) {
   int status;
   waitpid(child, &status, 0);
   EXPECT_EQ(WEXITSTATUS(status), 7);
+}
+
+// Second, for the same reason.
+TEST(Async, AThreadWithoutRoomForItsFirstMemoryDoesNotEndTheProcess) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers need more addresses than any limit leaves";
+#endif
+  constexpr int threads = 64;
+  auto allocate_on_every_thread = [] {
+    Jobs jobs(threads);
+    for (int i = 0; i < threads; i++)
+      spawn([](Jobs& jobs) -> Async<void> {
+        void* volatile memory = std::malloc(1);
+        std::free(memory);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the next job needs another thread
+        jobs.done();
+        co_return;
+      }(jobs));
+    jobs.wait();
+  };
+  for (rlim_t mib : {520, 560, 600, 640, 680}) {  // the stacks alone take 512
+    pid_t child = fork();
+    if (child == 0) {
+      size_t pages = 0;
+      std::ifstream("/proc/self/statm") >> pages;
+      ResourceLimit addresses(RLIMIT_AS, pages * getpagesize() + (mib << 20));
+      try {
+        allocate_on_every_thread();
+      } catch (const std::system_error&) {  // no room for a thread
+      }
+      _exit(0);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << mib << " MiB";
+  }
 }
 
 TEST(Async, ManyCallsInARowNeedNoStack) {

@@ -50,10 +50,8 @@ Rows random_rows(ColumnType type, size_t count) {
 }
 
 Column column_of(ColumnType type, const Rows& rows) {
-  std::vector<std::optional<Value>> values;
-  for (const auto& row : rows) values.push_back(lend(row));
   MutableColumn builder(type);
-  extend_builder_from_values(builder, values);
+  for (const auto& row : rows) fill_builder_with_value(builder, lend(row));
   return builder.task_as_column();
 }
 
@@ -237,7 +235,6 @@ TEST(DataBlock, RepeatsAndSlicesRows) {
     if (sample.rows.empty()) return;
     size_t row = below(sample.rows.size()), count = below(70);
     expect_rows(repeat_row_as_columns({&sample.column, 1}, row, count)[0], Rows(count, sample.rows[row]));
-    expect_rows(build_null_columns({&sample.column.atttype, 1}, count)[0], Rows(count));
     size_t len = below(sample.rows.size() - row + 1);
     expect_rows(slice_columns({&sample.column, 1}, row, len)[0],
                 Rows(sample.rows.begin() + row, sample.rows.begin() + row + len));
@@ -282,12 +279,9 @@ TEST(ShortBytes, AreEqualOnlyIfEveryByteIs) {
 
 TEST(Column, HashesTheBytesOfItsRows) {
   for_samples([](Sample sample) {
-    Scope scope;
-    auto bytes = sample.column.into_bytes(scope, nullptr);
     std::vector<uint64_t> hashes(sample.rows.size(), 137);
     sample.column.into_hashes(nullptr, hashes);
-    ASSERT_EQ(bytes.size(), sample.rows.size());
-    for (size_t i = 0; i < bytes.size(); i++) {
+    for (size_t i = 0; i < hashes.size(); i++) {
       std::optional<std::string> expected;
       if (sample.rows[i])
         expected = std::visit(
@@ -298,7 +292,6 @@ TEST(Column, HashesTheBytesOfItsRows) {
                 return std::string(reinterpret_cast<const char*>(&payload), sizeof payload);
             },
             sample.rows[i]->payload);
-      EXPECT_EQ(bytes[i], expected);
       EXPECT_EQ(hashes[i], murmur_hash(expected.value_or(""), 137));
     }
   });
@@ -314,13 +307,10 @@ TEST(Column, HashesTextsAlikeThatACollationCallsEqual) {
   } cases[] = {{"utf8mb4_general_ci", 1}, {"utf8mb4_unicode_ci", 1}, {"utf8mb4_0900_as_cs", 4}};
   for (auto& [name, different] : cases) {
     auto* collation = collation::get_collation_by_name(name);
-    Scope scope;
-    auto bytes = texts.into_bytes(scope, collation);
-    EXPECT_FALSE(bytes[0]);
-    EXPECT_EQ(std::set(bytes.begin() + 1, bytes.end()).size(), different) << name;
     std::vector<uint64_t> hashes(rows.size(), 137);
     texts.into_hashes(collation, hashes);
-    for (size_t i = 0; i < hashes.size(); i++) EXPECT_EQ(hashes[i], murmur_hash(bytes[i].value_or(""), 137));
+    EXPECT_EQ(hashes[0], murmur_hash("", 137));
+    EXPECT_EQ(std::set(hashes.begin() + 1, hashes.end()).size(), different) << name;
   }
 }
 

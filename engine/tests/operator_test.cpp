@@ -56,7 +56,7 @@ std::string text_of(const std::optional<MatValue>& row) { return text_of(lend(ro
 Column column_of(ColumnType type, std::vector<Row> rows) {
   rows.insert(rows.begin(), 3, null);
   MutableColumn builder(type);
-  extend_builder_from_values(builder, rows);
+  for (const auto& row : rows) fill_builder_with_value(builder, row);
   return builder.task_as_column().slice(3, rows.size() - 3);
 }
 

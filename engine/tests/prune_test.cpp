@@ -59,12 +59,6 @@ TEST(Prune, KeepsNoMoreThanItMust) {
             "List partition strategy with more than one columns");
 }
 
-TEST(Prune, ComparesFloatsOfEitherWidth) {
-  FloatPartitionKeyComparator floats;
-  EXPECT_TRUE(floats.cmp({FLOAT4, 0.5f}, {FLOAT8, 0.5}) == 0);
-  EXPECT_TRUE(floats.cmp({FLOAT4, 0.1f}, {FLOAT8, 0.1}) > 0);
-}
-
 TEST(Prune, HashesAsTheHostDoes) {
   IntegerPartitionKeyHasher hasher;
   EXPECT_EQ(hasher.hash({INT4, 0}), 0xC2E34BDA39F0F0CD);

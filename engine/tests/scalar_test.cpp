@@ -90,7 +90,7 @@ TEST(ScalarCoalesce, TakesTheFirstValueOfEachRow) {
   std::vector<std::optional<Value>> rows(100);
   rows[70] = Value{ColumnType::INT4, 7};
   MutableColumn builder(ColumnType::INT4);
-  extend_builder_from_values(builder, rows);
+  for (const auto& row : rows) fill_builder_with_value(builder, row);
   DataBlock block = DataBlock::from_columns({builder.task_as_column()});
   ScalarExecState state{.input_slot = SlotColumns{block}};
   ScalarCoalesce coalesce({column(1, ColumnType::INT4), constant(ColumnType::INT4, 1), std::make_shared<Failing>()});

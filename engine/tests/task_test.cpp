@@ -286,6 +286,11 @@ TEST(Task, TravelsAsText) {
   for (auto& [text, expected] : cases) EXPECT_EQ(failure([&] { wire::read<Task>(text); }), expected) << text;
 }
 
+TEST(TaskParams, MayLackAListOfExternParameters) {
+  EXPECT_EQ(wire::write(TaskParams()), R"({"exec_params":[],"extern_params":[]})");
+  EXPECT_EQ(wire::debug(TaskParams()), "TaskParams { exec_params: [], extern_params: [] }");
+}
+
 TEST(Session, KnowsItsRemoteTasks) {
   auto& manager = SessionManger::get_instance();
   auto session = manager.create_session(), other = manager.create_session();

@@ -265,7 +265,7 @@ TEST(Decimal, AgreesWithExactNumbers) {
   RandomDecimal random;
   Scope scope;
   for (int i = 0; i < 100'000 && !HasFatalFailure(); i++, scope.reset()) {
-    Decimal x = random(scope), y = i % 20 ? random(scope) : x.clone_in(scope);
+    Decimal x = random(scope), y = i % 20 ? random(scope) : x;
     Exact a(x), b(y);
     std::string message = x.to_char_vec() + " and " + y.to_char_vec();
     int exponent = std::min(a.exponent, b.exponent);

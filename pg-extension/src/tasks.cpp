@@ -109,6 +109,6 @@ void task_abandon(uint64_t taskid) {
   try {
     EngineRT::get_instance().task_end(taskid);
   } catch (...) {
-    log_line(Level::Error, "a task left behind didn't stop: ", decorate_error(std::current_exception()));
+    log_line(Level::Error, "a task left behind didn't stop: ", std::current_exception());
   }
 }

@@ -28,14 +28,23 @@ namespace engine {
 /// directly, so a loop of a million of them needs no deeper stack than one.
 void continue_with(std::coroutine_handle<> next) noexcept;
 
+/// A coroutine that waits for a thread of the pool. This link of their queue lies in the coroutine's own frame:
+/// destructors wake coroutines, and so that must not need any memory.
+struct QueuedCoroutine {
+  std::coroutine_handle<> coroutine;
+  QueuedCoroutine* next = nullptr;
+};
+
 /// A suspended coroutine and where it goes on: on the pool, or on the thread that blocks for its result.
 class Sleeper {
  public:
   explicit Sleeper(std::coroutine_handle<> coroutine);
-  void wake() const;
+  Sleeper(const Sleeper&) = delete;
+  /// Once awake, the coroutine may destroy this.
+  void wake();
 
  private:
-  std::coroutine_handle<> coroutine_;
+  QueuedCoroutine coroutine_;
   class BlockedThread* home_;
 };
 
@@ -110,10 +119,14 @@ void spawn_here(Async<void> work);
 
 /// `co_await GiveWay()` goes to the end of the queue if coroutines wait there and no thread is left for them. Every
 /// use of a channel does so, so only long work without one has to.
-struct GiveWay {
+class GiveWay {
+ public:
   bool await_ready() const noexcept;
-  void await_suspend(std::coroutine_handle<> coroutine) const { Sleeper(coroutine).wake(); }
+  void await_suspend(std::coroutine_handle<> coroutine) { sleeper_.emplace(coroutine).wake(); }
   void await_resume() const noexcept {}
+
+ private:
+  std::optional<Sleeper> sleeper_;
 };
 
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.

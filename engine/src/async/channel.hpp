@@ -35,10 +35,13 @@ struct ChannelState {
   Queue<T> items;
   const size_t capacity;
   size_t senders = 0;
+  bool broken = false;
   std::stop_source receiver_gone;
 
   bool closed() const { return receiver_gone.stop_requested(); }
   bool full() const { return items.size() >= capacity; }
+  /// Whether the receiver has nothing to wait for.
+  bool has_answer() const { return !items.empty() || senders == 0 || broken; }
 
   explicit ChannelState(size_t capacity) : capacity(capacity) {
     if (capacity == 0) fault("mpsc bounded channel requires buffer > 0");
@@ -97,6 +100,15 @@ class Sender {
     return Sent::Yes;
   }
 
+  /// Makes the receiver fail from now on: for a sender who can neither send all that it had to nor an error in its
+  /// place. It needs no memory. A sender that was moved away has nothing to break.
+  void break_off() const noexcept {
+    if (!state_) return;
+    std::unique_lock lock(state_->mutex);
+    state_->broken = true;
+    state_->arrived.notify_all(lock);
+  }
+
   /// Whether the receiver has gone.
   bool closed() const { return state_->closed(); }
   /// Signals when the receiver goes: for who waits for something else meanwhile.
@@ -118,7 +130,7 @@ class Receiver {
  public:
   Receiver() = default;
   Receiver(Receiver&& other) noexcept = default;
-  Receiver& operator=(Receiver&& other) noexcept {
+  Receiver& operator=(Receiver other) noexcept {
     std::swap(state_, other.state_);
     return *this;
   }
@@ -138,7 +150,8 @@ class Receiver {
     ChannelState<T>& state = *state_;
     std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);
-    while (state.items.empty() && state.senders > 0 && !give_up.stop_requested()) co_await state.arrived.wait(lock);
+    while (!state.has_answer() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
+    if (state.broken) throw Error::internal("a task broke off, probably for lack of memory");
     if (state.items.empty()) co_return std::nullopt;
     std::optional<T> item = state.items.pop();
     // Waking a thread costs more than light work on a block, so a sender sleeps on until it has room for several.
@@ -155,13 +168,12 @@ class Receiver {
   /// Waits until `next` has an answer, but not longer than `time` or until `give_up` signals. False if there is none.
   Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
     ChannelState<T>& state = *state_;
-    auto ready = [&] { return !state.items.empty() || state.senders == 0; };
-    if (std::lock_guard lock(state.mutex); ready()) co_return true;
+    if (std::lock_guard lock(state.mutex); state.has_answer()) co_return true;
     Alarm alarm(std::chrono::steady_clock::now() + time, state.mutex, state.arrived);
     std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);
-    while (!ready() && !alarm.rung() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
-    co_return ready();
+    while (!state.has_answer() && !alarm.rung() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
+    co_return state.has_answer();
   }
 
  private:

@@ -17,8 +17,6 @@ struct CHARSET_INFO;
 
 namespace engine {
 
-class Scope;
-
 /// The rows behind a column. Which members are used depends on the kind.
 struct Array {
   size_t len = 0;
@@ -104,9 +102,6 @@ class Column {
   /// Chains the hash of each row's bytes onto the row's entry in `hashes`. Text that a collation calls equal has
   /// equal hashes; no collation compares the bytes.
   void into_hashes(const collation::CHARSET_INFO* collation, std::span<uint64_t> hashes) const;
-  /// The bytes of each row, absent for null. They live as long as the column and the scope.
-  std::span<const std::optional<std::string_view>> into_bytes(Scope& scope,
-                                                              const collation::CHARSET_INFO* collation) const;
 
   /// How much memory the rows take.
   size_t estimate_mem_size() const;

@@ -3,7 +3,6 @@
 #include "column/column.hpp"
 #include "column/murmur_hash.hpp"
 #include "error.hpp"
-#include "scope.hpp"
 
 namespace engine {
 
@@ -57,28 +56,6 @@ void Column::into_hashes(const collation::CHARSET_INFO* collation, std::span<uin
     chain_hashes(validity(), hashes,
                  [rows = typed_array<T>()](size_t i) -> std::string_view { return bytes_of<T>(rows[i]); });
   });
-}
-
-std::span<const std::optional<std::string_view>> Column::into_bytes(Scope& scope,
-                                                                    const collation::CHARSET_INFO* collation) const {
-  auto bytes = scope.list<std::optional<std::string_view>>(len());
-  std::uninitialized_fill(bytes.begin(), bytes.end(), std::nullopt);
-  visit(kind_of(atttype), [&]<class T>() {
-    const auto rows = typed_array<T>();
-    for (size_t i = 0; i < len(); i++)
-      if (set_or_absent(validity(), i)) bytes[i] = bytes_of<T>(rows[i]);
-  });
-  if (!collation || atttype != ColumnType::BINARY) return bytes;
-  std::string key;
-  for (auto& text : bytes) {
-    if (!text) continue;
-    key.clear();
-    collation::append_equality_key(collation, *text, key);
-    auto copy = scope.list<char>(key.size());
-    std::copy(key.begin(), key.end(), copy.begin());
-    text = {copy.data(), copy.size()};
-  }
-  return bytes;
 }
 
 }  // namespace engine

@@ -84,12 +84,6 @@ Column repeated(ColumnType type, const std::optional<Value>& value, size_t count
   return builder.task_as_column();
 }
 
-std::vector<Column> build_null_columns(std::span<const ColumnType> types, size_t count) {
-  std::vector<Column> columns;
-  for (ColumnType type : types) columns.push_back(repeated(type, std::nullopt, count));
-  return columns;
-}
-
 std::vector<Column> repeat_row_as_columns(std::span<const Column> columns, size_t row, size_t count) {
   std::vector<Column> rows;
   for (const Column& column : columns) rows.push_back(repeated(column.atttype, column.row(row), count));

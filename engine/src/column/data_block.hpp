@@ -63,12 +63,8 @@ Column repeated(ColumnType type, const std::optional<Value>& value, size_t count
 
 // Whole lists of columns at once, for joins and limits.
 
-std::vector<Column> build_null_columns(std::span<const ColumnType> types, size_t count);
 /// Row `row` of each column, `count` times.
 std::vector<Column> repeat_row_as_columns(std::span<const Column> columns, size_t row, size_t count);
-inline std::vector<Column> row_as_columns(std::span<const Column> columns, size_t row) {
-  return repeat_row_as_columns(columns, row, 1);
-}
 std::vector<Column> slice_columns(std::span<const Column> columns, size_t offset, size_t len);
 
 }  // namespace engine

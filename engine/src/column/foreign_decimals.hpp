@@ -1,5 +1,6 @@
 #pragma once
-// Decimals that another process has written. They are checked once, where they come in; all other code trusts them.
+// Decimals that another process has written. Those in DECIMAL columns are checked once, where they come in; all other
+// code trusts them. Bytes in BINARY columns aren't, so the average checks the sums in its partial states itself.
 
 #include "column/column.hpp"
 

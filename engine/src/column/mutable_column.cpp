@@ -302,16 +302,4 @@ void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>&
   if (builder.has_validity_) builder.validity_.append_equal(count, true);
 }
 
-void extend_builder_from_values(MutableColumn& builder, std::span<const std::optional<Value>> values) {
-  builder.reserve(values.size());
-  visit(kind_of(builder.type()), [&]<class T>() {
-    for (const auto& value : values) {
-      if (value)
-        builder.push(unwrap<T>(*value, builder.type()));
-      else
-        builder.push_null();
-    }
-  });
-}
-
 }  // namespace engine

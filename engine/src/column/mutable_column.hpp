@@ -75,7 +75,6 @@ class MutableColumn {
 
 /// Appends a value `count` times, or as many nulls. The value must be of the builder's own type, not just look alike.
 void fill_builder_with_value(MutableColumn& builder, const std::optional<Value>& value, size_t count = 1);
-void extend_builder_from_values(MutableColumn& builder, std::span<const std::optional<Value>> values);
 
 template <class T>
 void MutableColumn::push_element(const T& value) {

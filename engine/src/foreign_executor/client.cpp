@@ -196,26 +196,31 @@ std::optional<ForeignResponse> decode(grpc::ByteBuffer& bytes) {
 Async<void> converse(std::string address, std::shared_ptr<grpc::Channel> channel, std::string path,
                      std::shared_ptr<grpc::ClientContext> context, grpc::ByteBuffer request,
                      Sender<ResponseStream::Item> items) {
-  auto prepared = grpc::GenericStub(channel).PrepareCall(context.get(), path, completions());
-  grpc::GenericClientAsyncReaderWriter& call = *prepared;
-  call.StartCall(nullptr);  // corked: the headers leave with the request, and there is nothing to wait for
-  co_await Operation([&](void* tag) { call.WriteLast(request, {}, tag); });
+  try {
+    auto prepared = grpc::GenericStub(channel).PrepareCall(context.get(), path, completions());
+    grpc::GenericClientAsyncReaderWriter& call = *prepared;
+    call.StartCall(nullptr);  // corked: the headers leave with the request, and there is nothing to wait for
+    co_await Operation([&](void* tag) { call.WriteLast(request, {}, tag); });
 
-  for (;;) {
-    auto bytes = std::make_shared<grpc::ByteBuffer>();
-    bool received = co_await Operation([&call, into = bytes.get()](void* tag) { call.Read(into, tag); });
-    if (!received) break;
-    bool wanted = co_await items.send(std::move(bytes));
-    if (!wanted) {
-      context->TryCancel();
-      break;
+    for (;;) {
+      auto bytes = std::make_shared<grpc::ByteBuffer>();
+      bool received = co_await Operation([&call, into = bytes.get()](void* tag) { call.Read(into, tag); });
+      if (!received) break;
+      bool wanted = co_await items.send(std::move(bytes));
+      if (!wanted) {
+        context->TryCancel();
+        break;
+      }
     }
-  }
 
-  // The replies also end when the executor dies. Only the status tells.
-  grpc::Status status;
-  co_await Operation([&](void* tag) { call.Finish(&status, tag); });
-  if (!status.ok()) co_await items.send(status_text(address, status));
+    // The replies also end when the executor dies. Only the status tells.
+    grpc::Status status;
+    co_await Operation([&](void* tag) { call.Finish(&status, tag); });
+    if (!status.ok()) co_await items.send(status_text(address, status));
+  } catch (...) {
+    items.break_off();  // the reader must not take a lack of memory here for the end of the replies
+    throw;
+  }
 }
 
 Async<std::optional<ForeignResponse>> next_or_give_up(ResponseStream& replies, const GiveUp& give_up) {

@@ -40,26 +40,28 @@ struct PendingRun {
 /// Room for the scans that run at once.
 class ScanRoom {
  public:
-  explicit ScanRoom(std::stop_token reader_gone) : reader_gone_(std::move(reader_gone)) {}
-
   /// Waits until there is room for so many scans. False once the reader has gone.
-  Async<bool> wait_for(size_t scans) {
-    while (free_ < scans && !reader_gone_.stop_requested()) {
-      std::optional<size_t> ended = co_await ended_.receiver.next(reader_gone_);
-      free_ += ended.value_or(0);
-    }
-    co_return !reader_gone_.stop_requested();
+  Async<bool> wait_for(size_t scans, std::stop_token reader_gone) {
+    std::stop_callback wake(reader_gone, WakeAll{mutex_, more_});
+    std::unique_lock lock(mutex_);
+    while (free_ < scans && !reader_gone.stop_requested()) co_await more_.wait(lock);
+    co_return !reader_gone.stop_requested();
   }
 
-  /// Takes room that is there. The function gives it back, from any thread.
-  std::function<void()> take(size_t scans) {
+  void take(size_t scans) {
+    std::lock_guard lock(mutex_);
     free_ -= scans;
-    return [ended = ended_.sender, scans]() mutable { ended.try_send(scans); };
+  }
+
+  void give_back(size_t scans) {
+    std::unique_lock lock(mutex_);
+    free_ += scans;
+    more_.notify_all(lock);
   }
 
  private:
-  std::stop_token reader_gone_;
-  Channel<size_t> ended_{most_scans_at_once};
+  std::mutex mutex_;
+  Condvar more_;
   size_t free_ = most_scans_at_once;
 };
 
@@ -68,14 +70,15 @@ class ScanRoom {
 /// Starts each run as soon as there is room for its scans, and waits for the end of all: an append above counts on
 /// that. Once the reader has gone, no more are started.
 static Async<void> run_in_turn(std::vector<PendingRun> runs, std::stop_token reader_gone) {
-  ScanRoom room(std::move(reader_gone));
+  auto room = std::make_shared<ScanRoom>();
   for (PendingRun& run : runs) {
-    bool wanted = co_await room.wait_for(run.scans);
+    bool wanted = co_await room->wait_for(run.scans, reader_gone);
     if (!wanted) co_return;
-    run.arg.on_end = room.take(run.scans);
+    room->take(run.scans);
+    run.arg.held = {nullptr, [room, scans = run.scans](void*) { room->give_back(scans); }};
     co_await Task::exec(run.child, std::move(run.arg));
   }
-  co_await room.wait_for(most_scans_at_once);
+  co_await room->wait_for(most_scans_at_once, reader_gone);
 }
 
 /// Runs the chosen children. It needs nothing of the append's run any more, and so may outlast one that fails.

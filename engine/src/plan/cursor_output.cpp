@@ -22,7 +22,7 @@ class FilterJobs final : public StartedWork {
  public:
   static FilterJobs& of_run(PlanExecuteContext& ctx, ScanOutput output) {
     auto* jobs = new FilterJobs(ctx, output);
-    ctx.started.emplace_back(jobs);
+    ctx.started.push_back(std::unique_ptr<StartedWork>(jobs));
     return *jobs;
   }
 

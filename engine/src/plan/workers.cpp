@@ -10,7 +10,7 @@ static constexpr uint64_t no_task_id = ~uint64_t(0);
 Workers& Workers::start(PlanExecuteContext& ctx, Role role, std::string_view name, size_t count, const MakePlan& plan) {
   if (count == 0) fault("a node needs at least one worker");
   auto* workers = new Workers(ctx, role);
-  ctx.started.emplace_back(workers);
+  ctx.started.push_back(std::unique_ptr<StartedWork>(workers));
 
   Sender<TaskOutput> output = ctx.output;
   if (role == Silent) {

@@ -72,6 +72,7 @@ template <class Truth, class Use>
 }
 
 /// Null rows and rows that nobody asked for are computed like all others: that costs less than telling them apart.
+/// `raise` throws, which a cloned function may do only because `run_loop` calls it through a pointer (clones.hpp).
 template <class Rule, class L, class R, bool left_constant, bool right_constant>
 ALSO_FOR("avx2")
 void loop(const Elements& in) {

@@ -429,8 +429,6 @@ std::string Decimal::to_char_vec() const {
   return text;
 }
 
-Decimal Decimal::clone_in(Scope& scope) const { return clone_with_sign(*this, sign_, scope); }
-
 Decimal Decimal::add(const Decimal& x, const Decimal& y, Scope& scope) { return add_signed(x, y, y.sign_, scope); }
 Decimal Decimal::sub(const Decimal& x, const Decimal& y, Scope& scope) { return add_signed(x, y, -y.sign_, scope); }
 

@@ -63,7 +63,6 @@ class Decimal {
 
   std::string_view bytes() const { return {bytes_, 4 + 2 * size_t(digit_count_)}; }
   std::string to_char_vec() const;
-  Decimal clone_in(Scope& scope) const;
 
   int sign() const { return sign_; }
   int weight() const { return weight_; }

@@ -15,13 +15,11 @@ struct Failure {
   PanicLocation place;
 };
 Failure& last_failure() {
-  static Failure& failure = *new Failure;
+  static Failure failure;
   return failure;
 }
 
-}  // namespace
-
-void keep_failure(std::source_location exported) {
+void keep(std::source_location exported) {
   std::exception_ptr caught = std::current_exception();
   std::optional<std::string> text = downcast_err(caught);
   Failure& failure = last_failure();
@@ -33,6 +31,16 @@ void keep_failure(std::source_location exported) {
   } catch (const Error&) {  // it doesn't know its place
     failure.place = {source_path(exported), exported.line(), exported.column()};
   } catch (...) {
+  }
+}
+
+}  // namespace
+
+void keep_failure(std::source_location exported) {
+  try {
+    keep(exported);
+  } catch (const std::bad_alloc&) {
+    last_failure() = {false, "out of memory", {}};  // short enough to need none
   }
 }
 

@@ -4,7 +4,7 @@ namespace engine {
 
 SortOutput& SortOutput::start(PlanExecuteContext& ctx, std::shared_ptr<SortState> state) {
   auto* output = new SortOutput(std::move(state));
-  ctx.started.emplace_back(output);
+  ctx.started.push_back(std::unique_ptr<StartedWork>(output));
   return *output;
 }
 

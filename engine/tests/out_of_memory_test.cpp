@@ -1,0 +1,50 @@
+// Memory may run out at any place. A query then fails; what it has sent never passes for the whole answer.
+
+#include <gtest/gtest.h>
+
+#include "fixtures/aggregation_plans.hpp"
+#include "plan/append.hpp"
+
+using namespace engine;
+using enum ColumnType;
+
+static std::atomic<int64_t> until_failure = INT64_MAX;
+
+// Inlined, they would look mismatched to the compiler.
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  return --until_failure == 0 ? nullptr : std::malloc(size);
+}
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* memory = operator new(size, std::nothrow);
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+static Task numbers_twice() { return source({INT4}, {int4_block({1, 2, 3}), int4_block({1, 2, 3})}); }
+
+static Task scans() {
+  Task append = task_of(Append(), {INT4});
+  for (size_t i = 0; i <= most_scans_at_once; i++) append.add(numbers_twice());
+  return append;
+}
+
+static Task groups() { return GroupBy{{var(1, INT4)}, {}}.plan(Shape::PartialAndFinal, numbers_twice()); }
+
+TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
+  for (auto plan : {scans, groups}) {
+    std::vector<std::string> expected = sorted_texts(rows_of(run_task(plan())));
+    for (int64_t allocation = 1, left = 0; left <= 0; allocation++) {
+      Task task = plan();
+      std::optional<std::vector<DataBlock>> answer;
+      until_failure = allocation;
+      try {
+        answer = run_task(std::move(task), {.aggregation_concurrency = 2});
+      } catch (const std::exception&) {
+      }
+      left = until_failure.exchange(INT64_MAX);
+      ASSERT_EQ(answer ? sorted_texts(rows_of(*answer)) : expected, expected) << "allocation " << allocation;
+    }
+  }
+}
