@@ -29,8 +29,8 @@ static List* delivered(List* tlist) {
   return target->exprs ? copyObject(make_tlist_from_pathtarget(target)) : build_dummy_path_tlist();
 }
 
-/// To the host, a union's columns belong to no relation (`varno` 0), and EXPLAIN can't name them. So `varnoold` says whose
-/// names the columns have: those of a union, its first part's. The host numbers it for the finished plan.
+/// To the host, a union's columns belong to no relation (`varno` 0), and EXPLAIN can't name them. So `varnoold` says
+/// whose names the columns have: those of a union, its first part's. The host numbers it for the finished plan.
 static void note_names(const Query* query, List* tlist) {
   Node* first = query->setOperations;
   while (first && IsA(first, SetOperationStmt)) first = reinterpret_cast<SetOperationStmt*>(first)->larg;
