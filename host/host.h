@@ -30,6 +30,7 @@ extern "C" {
 #include <access/genam.h>
 #include <access/relation.h>
 #include <access/stratnum.h>
+#include <access/transam.h>
 #include <access/xact.h>
 #include <catalog/pg_am_d.h>
 #include <catalog/pg_collation_d.h>

@@ -67,6 +67,7 @@ bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
 
 void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (rte->rtekind != RTE_RELATION || rte->inh || !rel->relshardid || is_dummy_rel(rel)) return;
+  if (rel->fdwroutine) return;  // a foreign table has its server in the shard's place
   if (answer_from_copy || needs_own_rows(rel, rte)) return;
   RemotePath* path = reinterpret_cast<RemotePath*>(newNode(sizeof(RemotePath), T_RemotePath));
   path->path = *create_seqscan_path(root, rel, rel->lateral_relids, 0);
@@ -115,8 +116,9 @@ void begin_scan(CustomScanState* node, EState* estate, int) {
 
 /// A rescan that would send the same statement again reads the last answer again.
 void start(RemoteScanState* state) {
-  const char* sql =
+  char* sql =
       remote_sql_with_values(state->sql, state->param_locations, state->param_states, state->ss.ps.ps_ExprContext);
+  sql = pg_server_to_any(sql, int(strlen(sql)), PG_UTF8);
   state->started = true;
   if (state->answered_sql && strcmp(sql, state->answered_sql) == 0) return rewind_answer(state->answer);
   state->answered_sql = nullptr;
@@ -137,7 +139,7 @@ TupleTableSlot* next_slot(ScanState* node) {
   if (char** row = next_row(state->answer)) {
     for (int i = 0; i < slot->tts_tupleDescriptor->natts; i++) {
       const FormData_pg_attribute* column = TupleDescAttr(slot->tts_tupleDescriptor, i);
-      char* text = row[i];
+      char* text = row[i] ? pg_any_to_server(row[i], int(strlen(row[i])), PG_UTF8) : nullptr;
       // The connection's times are in UTC, the session's may not be.
       if (text && column->atttypid == TIMESTAMPTZOID) text = psprintf("%s+00", text);
       slot->tts_isnull[i] = !text;

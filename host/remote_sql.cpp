@@ -5,7 +5,6 @@
 #include <string_view>
 
 extern "C" {
-#include <access/transam.h>
 #include <utils/datetime.h>
 #include <utils/json.h>
 }

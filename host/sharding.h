@@ -49,6 +49,6 @@ struct RemotePlan : CustomScan {
 /// `schema`.`table`.`column`, as far as they are given.
 char* make_qualified_name(Oid schema, const char* relation, const char* column);
 
-/// Storage nodes have another name for the order by bytes, which is the database's own.
+/// Storage nodes have another name for the order by bytes, which may be the database's own.
 const char* collation_on_nodes(Oid collation);
 #define get_collation_name collation_on_nodes

@@ -105,9 +105,11 @@ char* make_qualified_name(Oid schema, const char* relation, const char* column) 
 }
 
 #undef get_collation_name
+extern "C" bool lc_collate_is_c(Oid collation);  // its header wants those of ICU
+
 const char* collation_on_nodes(Oid collation) {
-  bool by_bytes =
-      collation == C_COLLATION_OID || collation == POSIX_COLLATION_OID || collation == DEFAULT_COLLATION_OID;
+  bool by_bytes = collation == C_COLLATION_OID || collation == POSIX_COLLATION_OID ||
+                  (collation == DEFAULT_COLLATION_OID && lc_collate_is_c(collation));
   return by_bytes ? "utf8mb4_0900_bin" : get_collation_name(collation);
 }
 

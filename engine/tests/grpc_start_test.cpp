@@ -57,11 +57,10 @@ TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   EXPECT_THROW((void)socket_ready(0, POLLIN, {}), std::system_error);
   EXPECT_EQ(close(first_free), -1);
 
-  // The pool comes first. What it has got of its threads it keeps for the next try.
+  // The pool comes first. It needs only one thread.
   auto nothing = []() -> Async<void> { co_return; };
-  most_threads = 60;
   EXPECT_THROW(block_on(Job<>(nothing()).result()), std::system_error);
-  most_threads = 64;
+  most_threads = 1;
   block_on(Job<>(nothing()).result());
 
   // This address is refused once gRPC has started, before there is a connection.

@@ -5,6 +5,7 @@
 #include <regex>
 #include <thread>
 
+#include "column/block_text.hpp"
 #include "datadir.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/joins.hpp"
@@ -210,6 +211,51 @@ TEST_F(HashJoinTest, ABlockEndsWithTheOuterRowThatPasses4096) {
   HashJoinState nothing_passes = join_on(Inner, pair_types);
   nothing_passes.other_clauses = literal(BOOL, "f");
   EXPECT_EQ(sizes(nothing_passes, numbered(3), numbered(3)), Sizes{0});
+}
+
+TEST_F(HashJoinTest, SemiAndAntiJoinsStopAtTheFirstMatchThatPasses) {
+  auto zero = [](int64_t) { return 0; };
+  for (auto [type, rows] : {std::pair(Semi, 3), {Anti, 0}}) {
+    // Of the inner numbers from 19999 down, the first to pass is 10000, and 0 would be an error.
+    HashJoinState join = join_on(type, pair_types);
+    Expr quotient = call("/(int8,int8)", {literal(INT8, "10000"), inner_var(2, INT8)}, INT8);
+    join.join_clauses = call(">(int8,int8)", {quotient, literal(INT8, "0")});
+    EXPECT_EQ(count_rows(join_task(join, 1, source(pair_types, numbered(3, zero)),
+                                   source(pair_types, numbered(20'000, zero)))),
+              rows);
+  }
+}
+
+/// A condition that every pair meets. It reads its operands, and notes of how many pairs at a time.
+struct Noted final : ScalarType<Noted> {
+  ExprList operands;
+  WIRE(Noted, operands)
+  static inline size_t most_pairs = 0;
+
+  ColumnType typ() const override { return BOOL; }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { return std::nullopt; }
+  Column vectorized_eval(const ScalarExecState& state, const Bitmap&) const override {
+    most_pairs = std::max(most_pairs, state.tuples());
+    return repeated(BOOL, Value{BOOL, true}, state.tuples());
+  }
+  ExprList* children_mut() override { return &operands; }
+};
+
+TEST_F(HashJoinTest, LongTextsMakeShortBlocks) {
+  const Types types = {INT4, BINARY};
+  constexpr size_t matches = 100, most_rows = 8;
+  const Rows outer = {{cell(INT4, "1"), cell(BINARY, std::string(full_block_text / most_rows, 'x'))}};
+  HashJoinState join = join_on(Inner, types);
+  auto condition = std::make_shared<Noted>();
+  condition->operands = {outer_var(2, BINARY)};
+  join.join_clauses = condition;
+  size_t rows = 0;
+  run_task(join_task(join, 1, outer, Rows(matches, {cell(INT4, "1"), {}})), workers(1), [&](DataBlock block) {
+    EXPECT_LE(block.num_rows(), most_rows);
+    rows += block.num_rows();
+  });
+  EXPECT_EQ(rows, matches);
+  EXPECT_LE(Noted::most_pairs, most_rows);
 }
 
 TEST_F(HashJoinTest, TheConditionSeesTheParametersOfEachRun) {

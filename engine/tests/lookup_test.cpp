@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "column/block_text.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/joins.hpp"
 #include "fixtures/pruning.hpp"
@@ -189,6 +190,17 @@ TEST_F(Lookup, ScansFilterAndProject) {
   EXPECT_TRUE(run_task(task_of(nothing, types)).empty());
 }
 
+TEST_F(Lookup, LongRowsMakeShortBlocks) {
+  constexpr size_t count = 200;
+  add_table("long", Rows(count, {cell(INT4, "1"), {}, cell(BINARY, std::string(full_block_text / 64, 'x'))}));
+  size_t rows = 0;
+  for (const DataBlock& block : run_task(task_of(index_scan("long"), types))) {
+    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
+    rows += block.num_rows();
+  }
+  EXPECT_EQ(rows, count);
+}
+
 TEST_F(Lookup, IndexScansReadRangeAfterRange) {
   std::vector<int32_t> expected;
   for (int32_t k : {-4, 3})
@@ -358,7 +370,27 @@ TEST_F(Joins, ALongSearchForAMatchReadsMoreAndMoreRowsAtATime) {
   loop.join_clauses = less_than(inner_var(2, INT4), outer_var(1, INT4));
   Task join = task_of(loop, {INT4}, source({INT4}, {int4_block({INT32_MIN})}), task_of(index_scan("all"), types));
   EXPECT_EQ(Watched(std::move(join)).run().size(), 1);
-  EXPECT_LT(fetches, 20);
+  EXPECT_LT(fetches, 40);  // of 6,000 rows
+}
+
+TEST_F(Joins, RepeatALongTextOnlyForMatchesAndInShortBlocks) {
+  const Rows outer = {{cell(INT4, "3"), {}, cell(BINARY, std::string(600 << 10, 'x'))}};
+  for (uint64_t inner_tasks : {0, 1}) {
+    Nestloop loop = nestloop({Inner, {}, inner_tasks});
+    loop.nest_params = {{0, outer_var(1, INT4)}};
+    Expr has_text = call("<>(text,text)", {literal(BINARY, ""), outer_var(3, BINARY)}, BOOL, "utf8mb4_bin");
+    Expr same_key = call("=(int4,int4)", {outer_var(1, INT4), inner_var(1, INT4)});
+    loop.join_clauses = std::make_shared<ScalarBool>(ExprList{has_text, same_key}, BoolType::AND);
+    IndexScan inner = index_scan("all");
+    if (inner_tasks > 0) inner.scankeys = k_in({param(0)});  // without them, 2.5 GB would lie beside each inner block
+    Task join = task_of(loop, {}, source(types, blocks_of(types, outer)), task_of(std::move(inner), types));
+    std::ptrdiff_t rows = 0;
+    run_task(std::move(join), {}, [&](DataBlock block) {
+      EXPECT_LT(text_bytes(block, 0, block.num_rows()), 2 * full_block_text);
+      rows += block.num_rows();
+    });
+    EXPECT_EQ(rows, std::ranges::count_if(inner_rows, [](const Row& row) { return row[0] && number(row[0]) == 3; }));
+  }
 }
 
 /// An inner side with one batch to join, and the test in the place of the loop.

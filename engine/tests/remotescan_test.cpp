@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "column/block_text.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/rows.hpp"
 #include "plan/project.hpp"
@@ -221,8 +222,8 @@ TEST(RemoteScan, SendsBlocksOf4096Rows) {
 
 TEST(RemoteScan, KeepsBlocksOfLongTextsSmall) {
   auto blocks = run({"SELECT REPEAT('x', 1000000) FROM d.seq_1_to_100", {BINARY}});
-  ASSERT_EQ(blocks.size(), 2u);
-  EXPECT_EQ(blocks[0].num_rows() + blocks[1].num_rows(), 100u);
+  ASSERT_EQ(blocks.size(), 20u);
+  for (const DataBlock& block : blocks) EXPECT_EQ(block.num_rows(), 5u);
 }
 
 TEST(RemoteScan, SeesThatATableHasChanged) {
@@ -438,6 +439,27 @@ TEST(Projection, FiltersAndProjectsItsInput) {
     for (const DataBlock& block : run_task(std::move(root))) seen.push_back(numbers({block}));
     EXPECT_EQ(seen, c.expected);
     EXPECT_EQ(limit.has_value(), !c.quals);
+  }
+}
+
+TEST(Projection, ALongTextForAllRowsMakesShortBlocks) {
+  constexpr size_t rows = 4096;
+  const std::string text(600 << 10, 'x');  // so many would take over 2 GiB
+  auto projection = std::make_unique<Projection>();
+  projection->targetlist = {var(1, INT4), constant({BINARY, text})};
+  Task plan = task(std::move(projection));
+  std::vector<int32_t> expected(rows);
+  std::iota(expected.begin(), expected.end(), 0);
+  plan.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
+    MutableColumn numbers(INT4);
+    for (int32_t number : expected) numbers.push(number);
+    co_await send(ctx, DataBlock::from_builders({&numbers, 1}));
+  }));
+  std::vector<DataBlock> blocks = run_task(std::move(plan));
+  EXPECT_EQ(numbers(blocks), expected);
+  for (const DataBlock& block : blocks) {
+    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
+    EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[block.num_rows() - 1] == text);
   }
 }
 

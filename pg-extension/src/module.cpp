@@ -5,6 +5,7 @@
 #include "exports.h"
 #include "log.hpp"
 #include "src/sys/guard.hpp"
+#include "storage/client_library.hpp"
 
 using namespace engine;
 
@@ -15,7 +16,10 @@ PG_MODULE_MAGIC;
 #pragma GCC visibility pop
 
 void _PG_init() {
-  guarded([] { log_enabled(); });  // reads the log's settings from the environment
+  guarded([] {
+    log_enabled();  // reads the log's settings from the environment
+    start_client_library();
+  });
   PG_init_body();
 }
 

@@ -149,9 +149,10 @@ constexpr HostType host_types[] = {
 }  // namespace
 
 const HostType* find_host_type(Oid id) {
-  auto* type =
-      std::find_if(std::begin(host_types), std::end(host_types), [=](const HostType& t) { return t.id == id; });
-  return type == std::end(host_types) ? nullptr : type;
+  auto* type = std::ranges::find(host_types, id, &HostType::id);
+  if (type == std::end(host_types)) return nullptr;
+  bool is_text = type->type == ColumnType::BINARY && type->from_datum;
+  return is_text && GetDatabaseEncoding() != PG_UTF8 ? nullptr : type;
 }
 
 Oid partial_state_type(ColumnType type) {
@@ -166,8 +167,9 @@ ColumnType column_type(Oid id) {
 }
 
 std::string make_string(const char* text) {
-  if (auto error = utf8_error(text)) fault("a text of the host is no UTF-8: " + *error);
-  return text;
+  const char* utf8 = host_call([&] { return pg_server_to_any(text, int(strlen(text)), PG_UTF8); });
+  if (auto error = utf8_error(utf8)) fault("a text of the host is no UTF-8: " + *error);
+  return utf8;
 }
 
 }  // namespace engine

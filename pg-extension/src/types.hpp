@@ -20,7 +20,7 @@ struct HostType {
   Datum (*to_datum)(const Value& value, int32 typmod);  // to be called inside `host_call`
 };
 
-/// Null for a type that the engine doesn't have.
+/// Null for a type that the engine doesn't have. In a database whose texts aren't UTF-8, it has none of them.
 const HostType* find_host_type(Oid id);
 /// The engine must have the type.
 ColumnType column_type(Oid id);
@@ -28,7 +28,7 @@ ColumnType column_type(Oid id);
 /// What the host calls a column of partial aggregates. Bytes are no text there, but its type "internal".
 Oid partial_state_type(ColumnType type);
 
-/// A text of the host, which must be UTF-8.
+/// A name or a statement of the host, which may have it in another encoding.
 std::string make_string(const char* text);
 
 }  // namespace engine

@@ -73,7 +73,7 @@ Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options)
 
 void Cluster::copy(Session& from, const Piece& piece, unsigned number) {
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  from.run("COPY (SELECT " + piece.values + " FROM " + piece.server_name() + ") TO '" + file + "'");
+  from.run("COPY (SELECT " + piece.values + " FROM ONLY " + piece.server_name() + ") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;

@@ -25,8 +25,9 @@ static std::string preloaded(std::vector<std::string>& environment) {
 Server::Server(const Options& options) {
   const std::string folder = process_.folder();
   // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
-  for (const char* library : {SHARDS, STEERING, MODULE})
-    std::filesystem::copy(library, folder + "/" + std::filesystem::path(library).filename().string());
+  std::filesystem::copy(SHARDS, folder + "/shards.so");
+  std::filesystem::copy(STEERING, folder + "/steering.so");
+  std::filesystem::copy(options.module.empty() ? MODULE : options.module, folder + "/module.so");
   std::ofstream(folder + "/postgresql.conf")
       << "listen_addresses = ''\n"
       << "unix_socket_directories = '" << folder << "'\n"

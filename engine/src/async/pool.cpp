@@ -166,7 +166,8 @@ class Pool {
 
   /// Starts one more thread, if there may be more and there is room for it.
   void grow(std::unique_lock<std::mutex>& lock) noexcept {
-    if (threads_ == most_threads) return;
+    std::shared_lock room(room_for_threads, std::try_to_lock);
+    if (threads_ == most_threads || !room) return;
     threads_++;
     waking_++;
     lock.unlock();

@@ -19,6 +19,8 @@ class MutableColumn {
   size_t len() const { return len_; }
   /// About how much memory the rows take.
   size_t bytes() const { return values_.size() + data_.size() + bits_.size() / 8; }
+  /// The bytes of DECIMAL and BINARY rows.
+  size_t text_bytes() const { return data_.size(); }
   /// Makes room for more rows; only bytes of DECIMAL and BINARY rows may still have to grow.
   void reserve(size_t more);
 

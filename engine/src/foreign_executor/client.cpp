@@ -92,6 +92,7 @@ void start_grpc() {
     // It takes four descriptors, and four threads and one for each core. The rest is for the first connection, the
     // thread of the completions, and what other coroutines take meanwhile.
     constexpr unsigned descriptors = 8, threads = 10, most_cores = 32;
+    std::lock_guard room(room_for_threads);
     check_room_for_descriptors(descriptors);
     check_room_for_threads(threads + std::min(gpr_cpu_num_cores(), most_cores));
     // Debian builds gRPC's mutexes with a search for deadlocks, which takes a tenth of the time of a short call.
@@ -255,6 +256,18 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
   std::optional<ForeignResponse> reply = decode(*std::get<std::shared_ptr<grpc::ByteBuffer>>(*item));
   if (!reply) fault(status_text(address_, {grpc::StatusCode::INTERNAL, "a reply cannot be decoded"}));
   co_return reply;
+}
+
+/// Where there is no room, the first connection tries again, and says so.
+void start_calling() {
+  auto ignoring_failure = [](auto work) {
+    try {
+      work();
+    } catch (const std::exception&) {
+    }
+  };
+  static std::once_flag begun;
+  std::call_once(begun, [=] { ignoring_failure([=] { start_thread([=] { ignoring_failure(start_grpc); }); }); });
 }
 
 Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address, GiveUp give_up) {

@@ -2,8 +2,8 @@
 // The client of the remote executors (foreign_executor.proto). While an executor takes its time, other coroutines use
 // the thread. A connection or a call that fails is a fault.
 //
-// gRPC starts with the first connection, because the host forks after it has loaded us. Connect on the pool: gRPC's
-// threads then inherit that they take no signals.
+// gRPC starts at the latest with the first connection, and not with the module, because the host forks after it has
+// loaded us. Connect on the pool: gRPC's threads then inherit that they take no signals.
 
 #include <functional>
 #include <memory>
@@ -54,6 +54,9 @@ class ResponseStream {
   std::shared_ptr<grpc::ClientContext> call_;  // until it has ended
   Receiver<Item> items_;
 };
+
+/// Has gRPC start in the background, which takes as long as many a query. For who will connect soon.
+void start_calling();
 
 /// Asked now and then while an executor is silent. Once it says yes, the wait ends with `GivenUp`.
 using GiveUp = std::function<bool()>;

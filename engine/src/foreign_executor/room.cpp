@@ -1,7 +1,9 @@
 #include "foreign_executor/room.hpp"
 
+#include <pthread.h>
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <latch>
@@ -29,26 +31,42 @@ void check_room_for_descriptors(size_t count) {
 }
 
 void check_room_for_threads(size_t count) {
-  std::vector<pid_t> ids(count);
-  std::vector<std::thread> threads;
-  threads.reserve(count);
-  std::latch all_started(1);
+  // Stacks are what takes time with threads. These have small ones, in one piece; the others need addresses only.
+  constexpr size_t real_stack = 8 << 20, small_stack = 256 << 10;
+  const size_t bytes = count * real_stack;
+  void* stacks = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   std::error_code reason;
-  try {
-    for (pid_t& id : ids)
-      threads.emplace_back([&] {
-        id = gettid();
-        all_started.wait();
-      });
-  } catch (const std::system_error& error) {
-    reason = error.code();
+  if (stacks == MAP_FAILED) reason = {errno, std::generic_category()};
+
+  struct Thread {
+    pthread_t handle;
+    pid_t id;
+    std::latch* all_started;
+  };
+  std::latch all_started(1);
+  std::vector<Thread> threads;
+  threads.reserve(count);
+  while (!reason && threads.size() < count) {
+    Thread& thread = threads.emplace_back(Thread{{}, 0, &all_started});
+    auto work = [](void* thread) -> void* {
+      static_cast<Thread*>(thread)->id = gettid();
+      static_cast<Thread*>(thread)->all_started->wait();
+      return nullptr;
+    };
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstack(&attributes, static_cast<char*>(stacks) + (threads.size() - 1) * small_stack, small_stack);
+    reason = {pthread_create(&thread.handle, &attributes, work, &thread), std::generic_category()};
+    pthread_attr_destroy(&attributes);
+    if (reason) threads.pop_back();
   }
   all_started.count_down();
-  for (size_t i = 0; i < threads.size(); i++) {
-    threads[i].join();
+  for (Thread& thread : threads) {
+    pthread_join(thread.handle, nullptr);
     // A thread that has been joined still counts against the limit until the system has forgotten its id.
-    while (tgkill(getpid(), ids[i], 0) == 0) std::this_thread::yield();
+    while (tgkill(getpid(), thread.id, 0) == 0) std::this_thread::yield();
   }
+  if (stacks != MAP_FAILED) munmap(stacks, bytes);
   fail_if(reason, count, "threads");
 }
 

@@ -11,7 +11,7 @@ namespace {
 /// Starting a job costs about as much as a light filter on one block.
 constexpr size_t blocks_per_job = 4;
 
-DataBlock result_of(const PlanExecuteContext& ctx, const ScanOutput& output, DataBlock block) {
+std::vector<DataBlock> result_of(const PlanExecuteContext& ctx, const ScanOutput& output, DataBlock block) {
   filter(ctx, output.quals, block);
   return project(ctx, output.targetlist, std::move(block));
 }
@@ -52,8 +52,8 @@ class FilterJobs final : public StartedWork {
       for (TaskOutput& item : items) {
         if (dismissed_) break;
         check_reader(ctx_);
-        DataBlock result = result_of(ctx_, output_, block_of(std::move(item)).block);
-        if (result.num_rows() > 0) results.blocks.push_back(std::move(result));
+        for (DataBlock& result : result_of(ctx_, output_, block_of(std::move(item)).block))
+          if (result.num_rows() > 0) results.blocks.push_back(std::move(result));
       }
     } catch (...) {
       results.failure = std::current_exception();
@@ -82,8 +82,8 @@ class FilterJobs final : public StartedWork {
 }  // namespace
 
 Async<void> send_result(PlanExecuteContext& ctx, ScanOutput output, DataBlock block) {
-  DataBlock result = result_of(ctx, output, std::move(block));
-  return result.num_rows() > 0 ? send(ctx, std::move(result)) : give_way(ctx);
+  std::vector<DataBlock> result = result_of(ctx, output, std::move(block));
+  return result[0].num_rows() > 0 ? send(ctx, std::move(result)) : give_way(ctx);
 }
 
 Async<void> send_results(PlanExecuteContext& ctx, ScanOutput output, uint64_t parallelism, Job<> reader, Input blocks,

@@ -18,7 +18,10 @@ Column evaluate_quals(const Expr& quals, const ScalarExecState& state);
 /// Keeps the rows of the block for which the quals are true.
 void filter(const PlanExecuteContext& ctx, const std::optional<Expr>& quals, DataBlock& block);
 
-/// The columns that the target list makes of the block; without a list, the block itself.
-DataBlock project(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist, DataBlock block);
+/// What a target list makes of the input. It is one block, unless a text that all rows get is too long for that.
+std::vector<DataBlock> project(const ExprList& targetlist, const ScalarExecState& state);
+/// What it makes of a block; without a list, the block itself.
+std::vector<DataBlock> project(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist,
+                               DataBlock block);
 
 }  // namespace engine

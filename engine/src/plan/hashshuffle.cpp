@@ -20,7 +20,7 @@ class Pending {
       : columns_(types.begin(), types.end()), output_(output) {}
 
   /// Whether so many rows wait, or fewer that are long.
-  bool has(size_t rows) const { return rows_ >= rows || bytes_of(columns_) >= full_block_text; }
+  bool has(size_t rows) const { return rows_ >= rows || full_of_text(columns_); }
 
   void add(const DataBlock& block, std::span<const uint64_t> rows) {
     for (size_t j = 0; j < columns_.size(); j++) {

@@ -34,8 +34,9 @@ static DataBlock whole(SparseDataBlock block) {
   return DataBlock::from_columns(unwrap_sparse_columns(std::move(block.columns)));
 }
 
-DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
-                      const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
+std::vector<DataBlock> join_result(const PlanExecuteContext& ctx, JoinType type,
+                                   const std::optional<Expr>& other_clauses, const std::optional<ExprList>& target_list,
+                                   SparseDataBlock outer, SparseDataBlock inner) {
   // The rows of a semi or anti join are outer rows, so a variable needn't name its side.
   ScalarExecState state = has_inner_columns(type) ? scalar_state(ctx, SlotJoinSparseColumns{outer, inner})
                                                   : scalar_state(ctx, SlotSparseColumns{outer, &inner});
@@ -44,9 +45,11 @@ DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::o
     outer.shrink(passed);
     inner.shrink(passed);
   }
-  if (target_list) return DataBlock::from_columns(evaluate(*target_list, state));
-  return has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
-                                 : whole(std::move(outer));
+  if (target_list) return project(*target_list, state);
+  std::vector<DataBlock> blocks;
+  blocks.push_back(has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
+                                           : whole(std::move(outer)));
+  return blocks;
 }
 
 }  // namespace engine

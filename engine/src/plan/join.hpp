@@ -32,7 +32,8 @@ SparseDataBlock as_sparse(DataBlock block);
 
 /// Filters and projects joined rows, given as their two halves. Anti joins have an inner half too, of nulls: the
 /// planner makes them of left joins whose inner key must be null, and the query may still ask for the inner columns.
-DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
-                      const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner);
+std::vector<DataBlock> join_result(const PlanExecuteContext& ctx, JoinType type,
+                                   const std::optional<Expr>& other_clauses, const std::optional<ExprList>& target_list,
+                                   SparseDataBlock outer, SparseDataBlock inner);
 
 }  // namespace engine

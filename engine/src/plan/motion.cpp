@@ -91,13 +91,16 @@ DATABLOCK parse_block(const std::string& body, bool partial) {
 }
 
 /// The nodes above would read a BINARY column in the place of a DECIMAL one as numbers, which nobody has checked.
-DataBlock apply_target_list(const Motion& motion, const PlanExecuteContext& ctx, DataBlock block) {
-  block = or_fault([&] { return project(ctx, motion.target_list, std::move(block)); });
-  if (!motion.target_list) return block;
-  for (size_t i = 0; i < block.columns.size(); i++)
-    if ((*motion.target_list)[i]->typ() == ColumnType::DECIMAL && block.columns[i].atttype == ColumnType::BINARY)
-      block.columns[i] = expect_type(ColumnType::DECIMAL, std::move(block.columns[i]));
-  return DataBlock::from_columns(std::move(block.columns));
+std::vector<DataBlock> apply_target_list(const Motion& motion, const PlanExecuteContext& ctx, DataBlock block) {
+  std::vector<DataBlock> blocks = or_fault([&] { return project(ctx, motion.target_list, std::move(block)); });
+  for (DataBlock& result : blocks) {
+    if (!motion.target_list) break;
+    for (size_t i = 0; i < result.columns.size(); i++)
+      if ((*motion.target_list)[i]->typ() == ColumnType::DECIMAL && result.columns[i].atttype == ColumnType::BINARY)
+        result.columns[i] = expect_type(ColumnType::DECIMAL, std::move(result.columns[i]));
+    result = DataBlock::from_columns(std::move(result.columns));
+  }
+  return blocks;
 }
 
 GiveUp when_canceled(const Session& session) {
@@ -171,8 +174,10 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
     if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body);
     DATABLOCK data = parse_block(reply->body, partial);
     // A numbered block is a message to the node above, and not laid out as the target list expects.
-    if (data.number == 0) data.block = apply_target_list(motion, ctx, std::move(data.block));
-    co_await send(ctx, std::move(data.block), data.number);
+    if (data.number == 0)
+      co_await send(ctx, apply_target_list(motion, ctx, std::move(data.block)));
+    else
+      co_await send(ctx, std::move(data.block), data.number);
   }
 }
 

@@ -52,8 +52,9 @@ Column StringCmp::vectorized_eval(const ScalarExecState& state, const Bitmap& ma
                        [&](size_t i) { return op->comparison(collation::my_strnncoll(collation, left(i), right(i))); });
   };
 
-  bool left_constant = left.is_constant(state);
-  if (left_constant || right.is_constant(state)) {
+  bool left_constant = left.is_constant(state), right_constant = right.is_constant(state);
+  if (left_constant && right_constant) return repeated(ColumnType::BOOL, lend(eval(state)), state.tuples());
+  if (left_constant || right_constant) {
     auto value = (left_constant ? left : right).eval(state);
     if (!value || value->type != ColumnType::BINARY) return repeated(ColumnType::BOOL, std::nullopt, state.tuples());
     Column column = (left_constant ? right : left).vectorized_eval(state, mask);

@@ -1,5 +1,6 @@
 #include "storage/block_reader.hpp"
 
+#include "column/block_text.hpp"
 #include "typ/decimal.hpp"
 
 namespace engine {
@@ -105,13 +106,13 @@ BlockReader::BlockReader(StorageConnection& node, std::span<const ColumnType> ty
 }
 
 Async<std::optional<DataBlock>> BlockReader::next() {
-  constexpr size_t most_rows = 4096, most_text = 64 << 20;
+  constexpr size_t most_rows = 4096;
   for (Field& field : fields_) field.column.reserve(most_rows);
   size_t rows = 0;
   text_size_ = 0;
   co_await node_.read_rows([&] {
     take_row();
-    return ++rows < most_rows && text_size_ < most_text;
+    return ++rows < most_rows && text_size_ < full_block_text;
   });
   if (rows == 0) co_return std::nullopt;
   std::vector<Column> columns;

@@ -13,6 +13,7 @@
 #include "async/socket.hpp"
 #include "config.hpp"
 #include "error.hpp"
+#include "storage/client_library.hpp"
 #include "storage/url.hpp"
 
 namespace engine {
@@ -49,9 +50,13 @@ struct StorageConnection::Pool {
   }
 };
 
+bool start_client_library() {
+  static const int failure = mysql_server_init(0, nullptr, nullptr);  // once, however many threads come first
+  return failure == 0;
+}
+
 StorageConnection::Link::Link() {
-  static const int library = mysql_server_init(0, nullptr, nullptr);  // once, however many threads come first
-  client = library == 0 ? mysql_init(nullptr) : nullptr;
+  client = start_client_library() ? mysql_init(nullptr) : nullptr;
   if (!client) fault("the client library of the storage nodes doesn't start");
   unsigned seconds = 10, no = 0, tcp = MYSQL_PROTOCOL_TCP;
   mysql_options(client, MYSQL_OPT_NONBLOCK, nullptr);

@@ -230,6 +230,7 @@ static void custom_add_grouping_paths(PlannerInfo* root, UpperRelationKind stage
   grouping.group_rel = group_rel;
   grouping.input_rel = input_rel;
   grouping.keys = get_sortgrouplist_exprs(query->groupClause, static_cast<GroupPathExtraData*>(extra)->targetList);
+  if (!custom_support_grouping(grouping.keys)) return;
   grouping.having = reinterpret_cast<List*>(query->havingQual);
   grouping.num_groups = grouping.keys ? linitial_node(Path, group_rel->pathlist)->rows : 1;
   grouping.target_partial = create_empty_pathtarget();

@@ -35,12 +35,10 @@ static const char* const sortable_operators[] = {
 };
 
 static bool has_order_of(const PathKey* key) {
-  const EquivalenceClass* values = key->pk_eclass;
-  // Under a collation that it doesn't know, the engine would sort by bytes.
-  if (OidIsValid(values->ec_collation) && !custom_support_key_comparator(TEXTOID, values->ec_collation)) return false;
-  Oid type = linitial_node(EquivalenceMember, values->ec_members)->em_datatype;
+  Oid type = linitial_node(EquivalenceMember, key->pk_eclass->ec_members)->em_datatype;
+  if (!custom_support_collation(type, key->pk_eclass->ec_collation)) return false;
   Oid less = get_opfamily_member(key->pk_opfamily, type, type, BTLessStrategyNumber);
-  if (!OidIsValid(less)) return false;
+  if (!OidIsValid(less) || less >= FirstNormalObjectId) return false;
   const char* text = format_operator(less);
   return std::ranges::any_of(sortable_operators, [&](const char* known) { return strcasecmp(known, text) == 0; });
 }

@@ -85,6 +85,7 @@ static void custom_union_add_paths(PlannerInfo* root, UpperRelationKind stage, R
 
   SetOperationStmt* operation = get_setop_node(root->parse->setOperations, rel);
   if (!operation || operation->op != SETOP_UNION) return;
+  if (!operation->all && !custom_support_grouping(rel->reltarget->exprs)) return;
   List* children = get_setop_children(root, operation, as_node(operation));
   custom_union_add_remote_path(root, rel, operation, children);
   custom_union_add_path(root, rel, operation, children);

@@ -199,9 +199,16 @@ static bool can_read_first_column(const IndexOptInfo* index) {
   return can_read_type(type);
 }
 
+/// Whether it is in the order that storage nodes know. Users may have defined others.
+static bool has_usual_order(const IndexOptInfo* index) {
+  return std::all_of(index->opfamily, index->opfamily + index->nkeycolumns,
+                     [](Oid order) { return order < FirstNormalObjectId; });
+}
+
 static bool can_read(const IndexOptInfo* index) {
   return (index->relam == BTREE_AM_OID || index->relam == HASH_AM_OID) && index->nkeycolumns <= INDEX_MAX_KEYS &&
-         (!index->indpred || index->predOK) && !index->indexprs && can_read_first_column(index);
+         (!index->indpred || index->predOK) && !index->indexprs && has_usual_order(index) &&
+         can_read_first_column(index);
 }
 
 static void custom_indexscan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {

@@ -23,6 +23,16 @@ bool custom_support_outputs(List* exprs) {
   return true;
 }
 
+bool custom_support_collation(Oid type, Oid collation) {
+  return !type_is_collatable(type) || custom_support_key_comparator(TEXTOID, collation);
+}
+
+bool custom_support_grouping(List* exprs) {
+  for (Node* expr : each<Node>(exprs))
+    if (!custom_support_collation(exprType(expr), exprCollation(expr))) return false;
+  return true;
+}
+
 struct QualItem {
   Node* clause;
   Cost cost;

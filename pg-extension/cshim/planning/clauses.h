@@ -10,6 +10,10 @@ bool custom_support_outer_clauses(const ParamPathInfo* outer);
 /// Whether the engine can compute the value and deliver it.
 bool custom_support_output(Node* expr);
 bool custom_support_outputs(List* exprs);
+/// Whether the engine can tell which values of the expressions are equal.
+bool custom_support_grouping(List* exprs);
+/// Whether the engine compares values of the type, if they are texts, under the collation.
+bool custom_support_collation(Oid type, Oid collation);
 inline bool custom_support_targets(const PathTarget* target) { return custom_support_outputs(target->exprs); }
 
 /// Cheap clauses first, but none before one of a lower security level unless it can't leak anything.

@@ -25,7 +25,7 @@ static bool can_read_columns(const RelOptInfo* rel) {
 
 bool can_scan(RelOptInfo* rel, const RangeTblEntry* rte) {
   return !is_dummy_rel(rel) && rte->rtekind == RTE_RELATION && !rte->inh && rte->relkind == RELKIND_RELATION &&
-         bms_is_empty(rte->updatedCols) && rel->relshardid != InvalidOid &&
+         !rte->tablesample && bms_is_empty(rte->updatedCols) && rel->relshardid != InvalidOid &&
          custom_support_restriction(rel->baserestrictinfo) && custom_support_targets(rel->reltarget) &&
          can_read_columns(rel);
 }

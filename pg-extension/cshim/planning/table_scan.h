@@ -8,8 +8,8 @@ inline constexpr double engine_cpu_share = 0.4;
 
 /// Whether the engine can read a table's column of the type.
 bool can_read_type(Oid type);
-/// Whether the relation is a sharded table that the query only reads, with filters that the engine has and columns that
-/// it can read.
+/// Whether the relation is a sharded table that the query only reads, and no sample of it, with filters that the engine
+/// has and columns that it can read.
 bool can_scan(RelOptInfo* rel, const RangeTblEntry* rte);
 
 // The rest is for the scans that read through a cursor of the remote executor.

@@ -132,6 +132,10 @@ static std::optional<LocalPartitionPrune> bind_level(const PartitionedRelPruning
   level.subpart_map = positions(host.subpart_map, host.nparts);
   level.present_parts = members(host.present_parts);
   if (!host.exec_pruning_steps) return level;
+  // The engine has the order and the hashes of the server's own functions, not those that users define.
+  const PartitionPruneContext& keys = host.exec_context;
+  for (const FmgrInfo& function : std::span(keys.partsupfunc, keys.partnatts))
+    if (function.fn_oid >= FirstNormalObjectId) return std::nullopt;
 
   level.schema = bind_schema(host.exec_context);
   if (!level.schema) return std::nullopt;

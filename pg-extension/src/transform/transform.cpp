@@ -74,7 +74,7 @@ Expr ExprTransform::expr(const ::Node* node) {
     case T_TargetEntry:
       return expr(reinterpret_cast<const ::Node*>(reinterpret_cast<const TargetEntry*>(node)->expr));
     case T_RelabelType:
-      return expr(reinterpret_cast<const ::Node*>(reinterpret_cast<const RelabelType*>(node)->arg));
+      return relabelled(reinterpret_cast<const RelabelType*>(node));
     case T_CoalesceExpr: {
       auto args = expr_list(reinterpret_cast<const CoalesceExpr*>(node)->args);
       return args ? make<ScalarCoalesce>(std::move(*args)) : Expr();
@@ -105,6 +105,16 @@ std::optional<ExprList> ExprTransform::expr_list(const List* list) {
   return result;
 }
 
+/// The value as it is, if the engine takes it for one of the new type.
+Expr ExprTransform::relabelled(const RelabelType* node) {
+  const HostType* type = find_host_type(node->resulttype);
+  const ::Node* arg = reinterpret_cast<const ::Node*>(node->arg);
+  Expr value = expr(arg);
+  // The engine has a bpchar without the blanks at its end. Those of another text would count.
+  bool has_blanks = node->resulttype == BPCHAROID && host_call([&] { return exprType(arg); }) != BPCHAROID;
+  return type && value && value->typ() == type->type && !has_blanks ? value : Expr();
+}
+
 /// The host counts months and days in the session's time zone, which the engine doesn't know.
 static bool needs_time_zone(const ExprList& args) {
   if (args.front()->typ() != ColumnType::TIMESTAMPTZ || args.back()->typ() != ColumnType::INTERVAL) return false;
@@ -121,9 +131,10 @@ Expr ExprTransform::op(const OpExpr* node) {
   std::string name = signature(operator_signature, node);
   const ScalarConstructor* constructor = lookup_scalar_func(name);
   auto args = expr_list(node->args);
+  if (!constructor || !args || needs_time_zone(*args)) return Expr();
   std::string collation = collation_name(node->inputcollid).value_or("");
-  bool comparable = collation.empty() || collation::get_collation_by_name(collation);
-  if (!constructor || !args || !comparable || needs_time_zone(*args)) return Expr();
+  bool of_texts = args->front()->typ() == ColumnType::BINARY;
+  if (of_texts && !collation::get_collation_by_name(collation)) return Expr();
   return (*constructor)(std::move(*args), type->type, std::move(collation));
 }
 

@@ -17,6 +17,7 @@ class ExprTransform {
   uint64_t next_aggno() { return aggrefs_++; }
 
  private:
+  Expr relabelled(const RelabelType* node);
   Expr op(const OpExpr* node);
   Expr function(const FuncExpr* node);
   Expr boolean(const BoolExpr* node);

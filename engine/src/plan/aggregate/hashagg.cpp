@@ -66,16 +66,16 @@ class Aggregation {
         Column passes = evaluate_quals(*state_->having, over(results));
         for (Column& column : results) column.shrink(passes);
       }
-      DataBlock block = targets(results);
-      if (block.num_rows() > 0)
-        co_await send(ctx_, std::move(block));
+      std::vector<DataBlock> blocks = targets(results);
+      if (blocks[0].num_rows() > 0)
+        co_await send(ctx_, std::move(blocks));
       else
         co_await give_way(ctx_);
     }
   }
 
-  DataBlock targets(AggrefColumns aggregates) const {
-    return DataBlock::from_columns(evaluate(*state_->targetlist, over(aggregates)));
+  std::vector<DataBlock> targets(AggrefColumns aggregates) const {
+    return project(*state_->targetlist, over(aggregates));
   }
   ScalarExecState over(AggrefColumns aggregates) const {
     ScalarExecState state = scalar_state(ctx_);

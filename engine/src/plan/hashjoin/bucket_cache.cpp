@@ -42,6 +42,12 @@ void BucketCaches::resize(size_t buckets) {
   *this = std::move(regrouped);
 }
 
+size_t BucketCaches::Cache::bytes() const {
+  size_t bytes = 0;
+  for (const MutableColumn& column : columns) bytes += column.bytes();
+  return bytes;
+}
+
 size_t BucketCaches::bytes() const {
   size_t bytes = 0;
   for (const Cache& cache : caches_) bytes += cache.bytes();

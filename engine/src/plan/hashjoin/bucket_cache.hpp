@@ -1,6 +1,5 @@
 #pragma once
 
-#include "column/block_text.hpp"
 #include "column/mutable_column.hpp"
 #include "plan/hashjoin/bucket.hpp"
 
@@ -33,7 +32,7 @@ class BucketCaches {
     std::vector<uint64_t> routed;        // this bucket's rows in the chunk at hand
 
     size_t rows() const { return columns[0].len(); }
-    size_t bytes() const { return bytes_of(columns); }
+    size_t bytes() const;
   };
 
   void route(const Column& keys);

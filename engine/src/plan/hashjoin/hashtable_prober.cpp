@@ -1,5 +1,6 @@
 #include "plan/hashjoin/hashtable_prober.hpp"
 
+#include "column/block_text.hpp"
 #include "plan/evaluate.hpp"
 
 namespace engine {
@@ -17,6 +18,14 @@ static SparseDataBlock gather_columns(const SparseDataBlock& from, const std::ve
   return block;
 }
 
+/// The text in the needed columns of these rows.
+static size_t text_bytes(const SparseDataBlock& from, const std::vector<bool>& needed, std::span<const uint64_t> rows) {
+  size_t bytes = 0;
+  for (size_t i = 0; i < needed.size(); i++)
+    if (needed[i]) bytes += text_bytes(*from.column(i), rows);
+  return bytes;
+}
+
 HashTableProber::HashTableProber(PlanExecuteContext& ctx, const HashJoinState& join)
     : ctx_(ctx),
       join_(join),
@@ -28,10 +37,16 @@ Async<void> HashTableProber::probe(const HashTables& tables, const Chunk& chunk)
   MatchedRows matched(chunk.keys.len());
   for (const HashTable& table : tables) {
     std::vector<uint32_t> found = table.lookup(chunk.keys);
-    bool all_matches = table.has_duplicates() && (has_inner_columns(join_.jointype) || join_.join_clauses);
+    const bool all_matches = table.has_duplicates() && has_inner_columns(join_.jointype);
+    const bool one_passing = table.has_duplicates() && !all_matches && join_.join_clauses;
     for (size_t first = 0, end; first < found.size() && !ctx_.session->canceled(); first = end) {
       end = all_matches ? pair_all_matches(table, found, first) : pair_first_matches(found, first);
-      if (join_.join_clauses) apply_condition(outer, table.rows());
+      if (one_passing) {
+        co_await find_passing(outer, table, found);
+        if (ctx_.session->canceled()) co_return;  // some rows are undecided
+      } else if (join_.join_clauses) {
+        co_await apply_condition(outer, table.rows());
+      }
       if (join_.jointype == JoinType::Semi) keep_pairs([&](size_t i) { return matched.mark(outer_rows_[i]); });
 
       if (join_.jointype != JoinType::Anti) co_await send_pairs(outer, table.rows());
@@ -93,13 +108,65 @@ size_t HashTableProber::pair_all_matches(const HashTable& table, std::span<uint3
   return row;
 }
 
-void HashTableProber::apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner) {
-  if (outer_rows_.empty()) return;
-  SparseDataBlock outer_halves = gather_columns(outer, condition_needs_.outer, outer_rows_);
-  SparseDataBlock inner_halves = gather_columns(inner, condition_needs_.inner, inner_rows_);
-  Column truths =
-      evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinSparseColumns{outer_halves, inner_halves}));
-  const Bitmap& passed = truths.typed_array<bool>();
+/// Pairs each row of the batch with its newest match that also meets the condition, or drops it. Only some matches are
+/// tried at a time: a frequent key may have millions, and mostly one of the first will do.
+Async<void> HashTableProber::find_passing(const SparseDataBlock& outer, const HashTable& table,
+                                          std::span<uint32_t> found) {
+  const Rows rows = outer_rows_;
+  struct Search {
+    uint64_t row;
+    uint32_t tried;  // the oldest match that was
+  };
+  std::vector<Search> open;
+  for (uint64_t row : rows) open.push_back({row, std::exchange(found[row], HashTable::none)});
+  while (!outer_rows_.empty() && !ctx_.session->canceled()) {
+    co_await apply_condition(outer, table.rows());
+    for (size_t i = outer_rows_.size(); i-- > 0;) found[outer_rows_[i]] = inner_rows_[i];  // the newest last
+    std::erase_if(open, [&](const Search& search) {
+      return found[search.row] != HashTable::none || table.older(search.tried) == HashTable::none;
+    });
+
+    outer_rows_.clear();
+    inner_rows_.clear();
+    for (Search& search : open)
+      for (size_t tries = batch_rows / open.size() + 1; tries > 0; tries--) {
+        uint32_t match = table.older(search.tried);
+        if (match == HashTable::none) break;
+        outer_rows_.push_back(search.row);
+        inner_rows_.push_back(search.tried = match);
+      }
+    co_await give_way(ctx_);
+  }
+  for (uint64_t row : rows) {
+    if (found[row] == HashTable::none) continue;
+    outer_rows_.push_back(row);
+    inner_rows_.push_back(found[row]);
+  }
+}
+
+/// Gathers these columns of the pairs from `first` on, or of as many as fit in a block: the same long text may be in
+/// all.
+HashTableProber::Halves HashTableProber::gather_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner,
+                                                      const NeededColumns& needed, size_t first) const {
+  std::span outer_rows = std::span(outer_rows_).subspan(first), inner_rows = std::span(inner_rows_).subspan(first);
+  size_t count = rows_that_fit(outer_rows.size(), [&](size_t rows) {
+    return text_bytes(outer, needed.outer, outer_rows.first(rows)) +
+           text_bytes(inner, needed.inner, inner_rows.first(rows));
+  });
+  return {gather_columns(outer, needed.outer, outer_rows.first(count)),
+          gather_columns(inner, needed.inner, inner_rows.first(count))};
+}
+
+Async<void> HashTableProber::apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner) {
+  BitmapBuilder truths;
+  while (truths.size() < outer_rows_.size()) {
+    if (truths.size() > 0) co_await give_way(ctx_);
+    Halves pairs = gather_pairs(outer, inner, condition_needs_, truths.size());
+    Column part =
+        evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinSparseColumns{pairs.outer, pairs.inner}));
+    truths.append(part.typed_array<bool>(), 0, part.len());
+  }
+  Bitmap passed = truths.finish();
   if (!passed.all_set()) keep_pairs([&](size_t i) { return passed[i]; });
 }
 
@@ -117,17 +184,22 @@ void HashTableProber::keep_pairs(Keep keep) {
 }
 
 Async<void> HashTableProber::send_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner) {
-  if (outer_rows_.empty()) co_return;
-  co_await send_joined(gather_columns(outer, result_needs_.outer, outer_rows_),
-                       gather_columns(inner, result_needs_.inner, inner_rows_));
+  for (size_t sent = 0; sent < outer_rows_.size();) {
+    Halves pairs = gather_pairs(outer, inner, result_needs_, sent);
+    sent += pairs.outer.tuples;
+    co_await send_joined(std::move(pairs.outer), std::move(pairs.inner));
+  }
 }
 
-Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, const Rows& rows) {
-  if (rows.empty()) co_return;
-  SparseDataBlock nulls{std::vector<std::optional<Column>>(result_needs_.inner.size()), rows.size()};
-  for (size_t i = 0; i < nulls.columns.size(); i++)
-    if (result_needs_.inner[i]) nulls.columns[i] = repeated((*join_.innerattrs)[i], std::nullopt, rows.size());
-  co_await send_joined(gather_columns(outer, result_needs_.outer, rows), std::move(nulls));
+Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, std::span<const uint64_t> rows) {
+  for (size_t count; !rows.empty(); rows = rows.subspan(count)) {
+    count = rows_that_fit(rows.size(),
+                          [&](size_t first) { return text_bytes(outer, result_needs_.outer, rows.first(first)); });
+    SparseDataBlock nulls{std::vector<std::optional<Column>>(result_needs_.inner.size()), count};
+    for (size_t i = 0; i < nulls.columns.size(); i++)
+      if (result_needs_.inner[i]) nulls.columns[i] = repeated((*join_.innerattrs)[i], std::nullopt, count);
+    co_await send_joined(gather_columns(outer, result_needs_.outer, rows.first(count)), std::move(nulls));
+  }
 }
 
 Async<void> HashTableProber::send_joined(SparseDataBlock outer, SparseDataBlock inner) {

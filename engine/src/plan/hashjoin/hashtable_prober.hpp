@@ -18,15 +18,21 @@ class HashTableProber {
  private:
   /// Row numbers in ascending order, unless they are the inner halves of pairs.
   using Rows = std::vector<uint64_t>;
+  struct Halves {
+    SparseDataBlock outer, inner;
+  };
 
+  Async<void> find_passing(const SparseDataBlock& outer, const HashTable& table, std::span<uint32_t> found);
   size_t pair_first_matches(std::span<const uint32_t> found, size_t row);
   size_t pair_all_matches(const HashTable& table, std::span<uint32_t> found, size_t row);
-  void apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner);
+  Halves gather_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner, const NeededColumns& needed,
+                      size_t first) const;
+  Async<void> apply_condition(const SparseDataBlock& outer, const SparseDataBlock& inner);
   template <class Keep>
   void keep_pairs(Keep keep);
 
   Async<void> send_pairs(const SparseDataBlock& outer, const SparseDataBlock& inner);
-  Async<void> send_unmatched(const SparseDataBlock& outer, const Rows& rows);
+  Async<void> send_unmatched(const SparseDataBlock& outer, std::span<const uint64_t> rows);
   Async<void> send_joined(SparseDataBlock outer, SparseDataBlock inner);
 
   PlanExecuteContext& ctx_;

@@ -33,13 +33,25 @@ class RangesAhead {
 
 }  // namespace
 
-/// Joins the rows that the reader holds, and notes which outer rows have found a match.
-static void join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, MatchedRows& matched) {
-  DataBlock inner =
-      batch_project(batch.scan, batch.reader.take_block(), batch.nest_values.of_rows(outer_index), &outer_index);
+/// Joins inner rows with the outer rows that they were read for, and notes which of those have found a match.
+static void join_rows(const Lookups& batch, DataBlock inner, OuterIndex outer_index, MatchedRows& matched) {
+  inner = batch_project(batch.scan, std::move(inner), batch.nest_values.of_rows(outer_index), &outer_index);
   if (outer_index.empty()) return;
-  batch.results.check_and_cache(batch.outer.permute(outer_index), std::move(inner), &outer_index);
+  batch.results.check_and_cache(batch.outer.permute(outer_index), std::move(inner), outer_index);
   if (batch.join.jointype == JoinType::Left) matched.mark(outer_index);
+}
+
+/// Joins the rows that the reader holds: all at once, unless the outer rows are too long to be repeated so often.
+static Async<void> join_accumulated_rows(const Lookups& batch, OuterIndex& outer_index, MatchedRows& matched) {
+  DataBlock inner = batch.reader.take_block();
+  for (size_t start = 0, count; start < outer_index.size(); start += count) {
+    std::span rest = std::span(outer_index).subspan(start);
+    count = rows_that_fit(rest.size(), [&](size_t first) { return text_bytes(batch.outer, rest.first(first)); });
+    DataBlock part = count < outer_index.size() ? inner.slice(start, count) : std::move(inner);
+    join_rows(batch, std::move(part), OuterIndex(rest.begin(), rest.begin() + count), matched);
+    if (batch.results.full()) co_await batch.results.flush();
+    co_await give_way(batch.ctx);
+  }
   outer_index.clear();
 }
 
@@ -53,15 +65,12 @@ Async<void> execute_batch_normal_join(const Lookups& batch) {
     batch.reader.seek_ranges(ranges.of_row(row));
     while (size_t found = batch.reader.fetch()) {
       while (found-- > 0) outer_index.push_back(row);
-      if (outer_index.size() <= join_above) continue;
+      if (outer_index.size() <= join_above && !batch.reader.full()) continue;
       fail_if_canceled(batch.ctx, "Task canceled");
-      join_accumulated_rows(batch, outer_index, matched);
-      if (batch.results.full()) co_await batch.results.flush();
-      co_await give_way(batch.ctx);
+      co_await join_accumulated_rows(batch, outer_index, matched);
     }
   }
-  if (!outer_index.empty()) join_accumulated_rows(batch, outer_index, matched);
-  if (batch.results.full()) co_await batch.results.flush();
+  co_await join_accumulated_rows(batch, outer_index, matched);
   if (batch.join.jointype == JoinType::Left)
     batch.results.cache_unmatched(batch.outer.permute(matched.unmatched(0, rows)));
 }

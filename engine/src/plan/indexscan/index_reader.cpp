@@ -39,7 +39,10 @@ Async<std::unique_ptr<IndexReader>> IndexReader::open(const IndexScan& scan, Pla
 
 IndexReader::IndexReader(const IndexScan& scan, std::unique_ptr<IndexCursor> cursor)
     : keys_(scan.scankeys), cursor_(std::move(cursor)) {
-  for (const auto& [name, type] : scan.read_fields) builders_.emplace_back(type);
+  for (const auto& [name, type] : scan.read_fields) {
+    builders_.emplace_back(type);
+    has_texts_ |= type == ColumnType::BINARY;
+  }
 }
 
 void IndexReader::park(PlanExecuteContext& ctx) {
@@ -69,9 +72,17 @@ bool IndexReader::next_range() {
 }
 
 size_t IndexReader::fetch(size_t max_rows) {
-  for (; in_range_; in_range_ = next_range())
-    if (size_t rows = cursor_->fetch(builders_, max_rows)) return rows;
-  return 0;
+  // Only the cursor knows how long its next texts are. So it is asked for few at first, and then for as many again.
+  constexpr size_t first_texts = 64;
+  size_t rows = 0;
+  while (in_range_ && rows < max_rows && !(rows > 0 && full())) {
+    const size_t wanted = std::min(max_rows - rows, has_texts_ ? std::max(rows, first_texts) : max_rows);
+    const size_t found = cursor_->fetch(builders_, wanted);
+    rows += found;
+    if (found == 0) in_range_ = next_range();
+    if (rows > 0 && found < wanted) break;
+  }
+  return rows;
 }
 
 Async<void> IndexReader::scan(uint64_t parallelism, Sender<TaskOutput> output) {

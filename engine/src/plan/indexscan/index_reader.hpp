@@ -1,5 +1,6 @@
 #pragma once
 
+#include "column/block_text.hpp"
 #include "plan/indexscan/indexscan.hpp"
 
 namespace engine {
@@ -20,8 +21,11 @@ class IndexReader {
   /// The same in two steps. The ranges live in the scope.
   ScanRanges find_ranges(Scope& scope, const ScalarExecState& state) const;
   void seek_ranges(ScanRanges ranges);
-  /// Adds at most `max_rows` more rows to the block that is being made. Returns how many: 0 at the end.
+  /// Adds at most `max_rows` more rows to the block that is being made, or fewer long ones. Returns how many: 0 at the
+  /// end.
   size_t fetch(size_t max_rows = rows_per_fetch);
+  /// Whether the texts that were fetched fill a block.
+  bool full() const { return full_of_text(builders_); }
   /// The rows that were fetched since the last call.
   DataBlock take_block() { return DataBlock::from_builders(builders_); }
 
@@ -35,6 +39,7 @@ class IndexReader {
   const std::optional<ScanKeys>& keys_;
   std::unique_ptr<IndexCursor> cursor_;
   std::vector<MutableColumn> builders_;
+  bool has_texts_ = false;
   Scope scope_;
   ScanRanges ranges_;  // those that the cursor hasn't been set to yet
   bool in_range_ = false;

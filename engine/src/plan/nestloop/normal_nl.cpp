@@ -14,9 +14,8 @@ static Async<void> join_row(const Nestloop& join, PlanExecuteContext& ctx, const
   while (auto item = co_await next_output(ctx, input)) {
     DataBlock inner = block_of(std::move(*item)).block;
     if (has_inner_columns(join.jointype)) {
-      DataBlock repeated = DataBlock::from_columns(repeat_row_as_columns(outer.columns, row, inner.num_rows()));
-      matched |= results.check_and_cache(std::move(repeated), std::move(inner));
-      if (results.full()) co_await results.flush();
+      bool joined = co_await results.join_row(outer, row, std::move(inner));
+      matched |= joined;
     } else {
       matched |= results.any_match(outer, row, inner);
     }

@@ -22,23 +22,43 @@ static void append(std::vector<MutableColumn>& builders, std::vector<Column> col
 NlJoinResultTool::NlJoinResultTool(PlanExecuteContext& ctx, const Nestloop& join, std::vector<ColumnType> inner_types)
     : ctx_(ctx), join_(join), inner_types_(std::move(inner_types)) {}
 
-bool NlJoinResultTool::check_and_cache(DataBlock outer, DataBlock inner, OuterIndex* outer_index) {
+/// The inner rows that meet the join clauses.
+Column NlJoinResultTool::passing(const DataBlock& outer, size_t row, const DataBlock& inner) const {
+  return evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotSemiAntiColumns{outer, row, inner}));
+}
+
+void NlJoinResultTool::cache(std::vector<Column> outer, std::vector<Column> inner) {
+  append(outer_builders_, std::move(outer));
+  if (!inner_types_.empty()) append(inner_builders_, std::move(inner));
+}
+
+Async<bool> NlJoinResultTool::join_row(const DataBlock& outer, size_t row, DataBlock inner) {
+  if (join_.join_clauses && inner.num_rows() > 0) inner.shrink_unordered(passing(outer, row, inner));
+  const size_t matches = inner.num_rows(), outer_text = text_bytes(outer, row, 1);
+  for (size_t start = 0, count; start < matches; start += count) {
+    count =
+        rows_that_fit(matches - start, [&](size_t rows) { return rows * outer_text + text_bytes(inner, start, rows); });
+    DataBlock part = count < matches ? inner.slice(start, count) : std::move(inner);
+    cache(repeat_row_as_columns(outer.columns, row, count), std::move(part.columns));
+    if (full()) co_await flush();
+  }
+  co_return matches > 0;
+}
+
+void NlJoinResultTool::check_and_cache(DataBlock outer, DataBlock inner, OuterIndex& outer_index) {
   if (join_.join_clauses) {
     Column passed = evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinColumns{outer, inner}));
     outer.shrink_unordered(passed);
     inner.shrink_unordered(passed);
-    if (outer_index) shrink(*outer_index, passed);
+    shrink(outer_index, passed);
   }
-  if (outer.num_rows() == 0) return false;
-  append(outer_builders_, std::move(outer.columns));
-  if (!inner_types_.empty()) append(inner_builders_, std::move(inner.columns));
-  return true;
+  if (outer.num_rows() > 0) cache(std::move(outer.columns), std::move(inner.columns));
 }
 
 bool NlJoinResultTool::any_match(const DataBlock& outer, size_t row, const DataBlock& inner) const {
   if (inner.num_rows() == 0) return false;
   if (!join_.join_clauses) return true;
-  Column passed = evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotSemiAntiColumns{outer, row, inner}));
+  Column passed = passing(outer, row, inner);
   return passed.typed_array<bool>().unset() < passed.len();
 }
 
@@ -70,9 +90,8 @@ static SparseDataBlock take_rows(std::vector<MutableColumn>& builders) {
 
 Async<void> NlJoinResultTool::flush() {
   if (pending() == 0) co_return;
-  DataBlock result = join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
-                                 take_rows(outer_builders_), take_rows(inner_builders_));
-  co_await send(ctx_, std::move(result));
+  co_await send(ctx_, join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
+                                  take_rows(outer_builders_), take_rows(inner_builders_)));
 }
 
 }  // namespace engine

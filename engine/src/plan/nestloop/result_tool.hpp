@@ -1,5 +1,6 @@
 #pragma once
 
+#include "column/block_text.hpp"
 #include "column/mutable_column.hpp"
 #include "plan/nestloop/nestloop.hpp"
 
@@ -17,9 +18,14 @@ class NlJoinResultTool {
   /// Without `inner_types` no column of the inner side is wanted, whatever its blocks hold.
   NlJoinResultTool(PlanExecuteContext& ctx, const Nestloop& join, std::vector<ColumnType> inner_types);
 
-  /// For inner and left joins: adds the pairs of rows at equal positions that meet the join clauses, and says whether
-  /// there were any. An `outer_index` is left with their entries.
-  bool check_and_cache(DataBlock outer, DataBlock inner, OuterIndex* outer_index = nullptr);
+  // For inner and left joins.
+
+  /// Adds the outer row beside each inner one that meets the join clauses, and says whether there were any. It flushes
+  /// by itself: the row may hold long texts, and is repeated only for matches.
+  Async<bool> join_row(const DataBlock& outer, size_t row, DataBlock inner);
+  /// Adds the pairs of rows at equal positions that meet the join clauses, and leaves `outer_index` with their entries.
+  void check_and_cache(DataBlock outer, DataBlock inner, OuterIndex& outer_index);
+
   /// For semi and anti joins: whether some inner row matches the outer one.
   bool any_match(const DataBlock& outer, size_t row, const DataBlock& inner) const;
   /// Adds what an outer row gives by itself, once it is known whether it has a match.
@@ -27,7 +33,9 @@ class NlJoinResultTool {
   /// Adds outer rows of a left join that have no match.
   void cache_unmatched(DataBlock outer);
 
-  bool full() const { return pending() > flush_above; }
+  bool full() const {
+    return pending() > flush_above || full_of_text(outer_builders_) || full_of_text(inner_builders_);
+  }
   /// Sends the rows that were added, filtered and projected, even if the filter leaves none.
   Async<void> flush();
 
@@ -35,6 +43,8 @@ class NlJoinResultTool {
   static constexpr size_t flush_above = 1024;
 
   size_t pending() const { return outer_builders_.empty() ? 0 : outer_builders_[0].len(); }
+  Column passing(const DataBlock& outer, size_t row, const DataBlock& inner) const;
+  void cache(std::vector<Column> outer, std::vector<Column> inner);
   void cache_nulls(size_t rows);
 
   PlanExecuteContext& ctx_;

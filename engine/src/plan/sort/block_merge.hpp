@@ -27,7 +27,7 @@ class BlockMerger {
   BlockMerger(const Sort& sort, const RowOrder& order, size_t rows)
       : order_(order), entry_size_(sort.entry_size), rows_(rows), entries_(entry_size_, rows) {}
 
-  bool full() const { return filled_ == rows_ || bytes_of(builders_) >= full_block_text; }
+  bool full() const { return filled_ == rows_ || full_of_text(builders_); }
   /// Takes rows until the block is full or one of the ranges is used up; of long rows, only some. Of equal rows the
   /// right one comes first.
   Taken merge(BlockRange left, BlockRange right);

@@ -41,8 +41,10 @@ bool fits_in_memory(const Sort& sort, const ColumnTypes& types, uint64_t work_me
 Async<std::vector<DataBlock>> perform_inmem_topn(PlanExecuteContext& ctx, const Sort& sort, const ColumnTypes& types) {
   TopNSort top(ctx, sort, types);
   Input input = co_await start_child(ctx);
-  while (auto block = co_await next_block(ctx, input))
-    co_await top.add(project(ctx, sort.adjusted_input, std::move(*block)));
+  while (auto block = co_await next_block(ctx, input)) {
+    std::vector<DataBlock> rows = project(ctx, sort.adjusted_input, std::move(*block));
+    for (DataBlock& part : rows) co_await top.add(std::move(part));
+  }
   co_return co_await top.finalize();
 }
 
@@ -108,9 +110,9 @@ Async<SBlocks> sort_in_files(PlanExecuteContext& ctx, const std::shared_ptr<Sort
 }
 
 Async<void> send_sorted(PlanExecuteContext& ctx, const std::optional<ExprList>& target_list, DataBlock block) {
-  block = project(ctx, target_list, std::move(block));
+  std::vector<DataBlock> result = project(ctx, target_list, std::move(block));
   try {
-    co_await send(ctx, std::move(block));
+    co_await send(ctx, std::move(result));
   } catch (const Error& error) {
     throw Error::internal(error.what());
   }

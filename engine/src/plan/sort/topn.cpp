@@ -85,8 +85,7 @@ Async<void> TopNSort::add(DataBlock block) {
     count = part_rows(block, start, block.num_rows() - start);
     collect_before_cutoff(block.slice(start, count));
 
-    if (collected_[0].len() >= std::min(sort_.limit, first_run_rows) || bytes_of(collected_) >= full_block_text)
-      sort_collected();
+    if (collected_[0].len() >= std::min(sort_.limit, first_run_rows) || full_of_text(collected_)) sort_collected();
     while (runs_.size() > 1 && 2 * runs_.back().rows > runs_[runs_.size() - 2].rows) co_await merge_last_runs();
   }
 }

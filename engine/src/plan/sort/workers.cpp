@@ -19,9 +19,10 @@ static SBlocks sort_one(const Sort& sort, DataBlock block, BlockMgr& store) {
 static Async<Runs> sort_blocks(PlanExecuteContext& ctx, const Sort& sort, BlockMgr& store) {
   Runs runs;
   while (auto item = co_await next_output(ctx, ctx.input.value())) {
-    DataBlock block = project(ctx, sort.adjusted_input, block_of(std::move(*item)).block);
-    SBlocks run = sort_one(sort, std::move(block), store);
-    if (run.total() > 0) runs.push_back(std::move(run));
+    for (DataBlock& block : project(ctx, sort.adjusted_input, block_of(std::move(*item)).block)) {
+      SBlocks run = sort_one(sort, std::move(block), store);
+      if (run.total() > 0) runs.push_back(std::move(run));
+    }
   }
   co_return runs;
 }
