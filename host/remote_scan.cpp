@@ -59,7 +59,8 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
 bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
   if (rte->tablesample) return true;
   Bitmapset* columns = nullptr;
-  pull_varattnos(reinterpret_cast<Node*>(rel->reltarget->exprs), rel->relid, &columns);
+  for (List* exprs : {rel->reltarget->exprs, extract_actual_clauses(rel->baserestrictinfo, false)})
+    pull_varattnos(reinterpret_cast<Node*>(exprs), rel->relid, &columns);
   int first = bms_next_member(columns, -1);
   return first >= 0 && first + FirstLowInvalidHeapAttributeNumber <= 0;
 }

@@ -1,5 +1,6 @@
 #include "testing/cluster/cluster.hpp"
 
+#include <atomic>
 #include <future>
 
 /// For each table that holds rows, what a storage node makes it of, and the columns as it takes them.
@@ -70,10 +71,9 @@ Cluster::Cluster(Server::Options options) : server(with_nodes(std::move(options)
       "$$BEGIN RAISE 'a table on a shard can only be read here'; END$$");
 }
 
-void Cluster::copy(const Piece& piece, unsigned number) {
-  Session own(server.address());
+void Cluster::copy(Session& from, const Piece& piece, unsigned number) {
   const std::string file = server.folder() + "/rows-" + piece.oid;
-  own.run("COPY (SELECT " + piece.values + " FROM ONLY " + piece.server_name() + ") TO '" + file + "'");
+  from.run("COPY (SELECT " + piece.values + " FROM ONLY " + piece.server_name() + ") TO '" + file + "'");
   const std::string name = "`" + piece.schema + "`.`" + piece.name + "`";
   for (unsigned candidate : {1, 2}) {
     if (number != candidate && number != everywhere) continue;
@@ -91,20 +91,33 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
   const std::string placeholder = "$table$";
   for (size_t at; (at = query.find(placeholder)) != query.npos;)
     query.replace(at, placeholder.size(), "'" + table + "'::regclass");
-  std::vector<std::future<void>> copies;
+  std::vector<Piece> pieces;
   std::string marks;
   auto forbid_changes = [&](const std::string& name) {
     marks += "CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " + name +
              " EXECUTE FUNCTION refuse();";
   };
+  auto shard_of = [&](size_t piece) { return shards[piece % shards.size()]; };
   for (const auto& row : session.run(query).rows) {
-    Piece piece(row);
-    unsigned shard = shards[copies.size() % shards.size()];
-    marks += "UPDATE pg_class SET relrewrite = " + std::to_string(shard) + " WHERE oid = " + piece.oid + ";";
+    const Piece& piece = pieces.emplace_back(row);
+    marks += "UPDATE pg_class SET relrewrite = " + std::to_string(shard_of(pieces.size() - 1)) +
+             " WHERE oid = " + piece.oid + ";";
     forbid_changes(piece.server_name());
-    copies.push_back(std::async(std::launch::async, [=, this] { copy(piece, shard); }));
   }
-  for (auto& copy : copies) copy.get();
-  if (copies.size() > 1) forbid_changes(table);
+  if (pieces.size() > 1) forbid_changes(table);
+
+  std::atomic<size_t> next = 0;
+  auto copy_pieces = [&](Session& from) {
+    for (size_t i; (i = next++) < pieces.size();) copy(from, pieces[i], shard_of(i));
+  };
+  constexpr size_t most_helpers = 7;
+  std::vector<std::future<void>> helpers(std::min(pieces.size() - 1, most_helpers));
+  for (auto& helper : helpers)
+    helper = std::async(std::launch::async, [&] {
+      Session own(server.address());
+      copy_pieces(own);
+    });
+  copy_pieces(session);
+  for (auto& helper : helpers) helper.get();
   session.run("ANALYZE " + table + ";" + marks);
 }

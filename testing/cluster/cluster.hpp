@@ -33,7 +33,7 @@ class Cluster {
 
  private:
   struct Piece;
-  void copy(const Piece& piece, unsigned shard);
+  void copy(Session& from, const Piece& piece, unsigned shard);
 
   Shard shards_[2];
 

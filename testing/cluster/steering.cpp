@@ -60,7 +60,8 @@ void charge(RelOptInfo* rel) {
   ListCell* cell;
   foreach (cell, rel->pathlist) {
     Path* path = static_cast<Path*>(lfirst(cell));
-    if (own_node_cost == 0 || is_of_module(path) || charged[path] == path->total_cost) continue;
+    if (own_node_cost == 0 || is_of_module(path)) continue;
+    if (charged.contains(path) && charged[path] == path->total_cost) continue;
     path->startup_cost += own_node_cost;
     charged[path] = path->total_cost += own_node_cost;
   }

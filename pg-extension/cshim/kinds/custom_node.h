@@ -52,6 +52,7 @@ struct CustomNode {
 
   static Node* create_state(CustomScan* plan) {
     Assert(plan->methods == &scan_methods);
+    show_names(plan);
     State* state = reinterpret_cast<State*>(newNode(sizeof(State), T_CustomScanState));
     state->flags = plan->flags;
     state->methods = &exec_methods;

@@ -63,10 +63,9 @@ static TargetEntry* find_key_column(List* exprs, List* tlist) {
 
 /// The first of the expressions that the engine can compute from the columns, or null.
 static Expr* find_computable(List* exprs, List* tlist) {
-  constexpr int as_they_are = PVC_INCLUDE_AGGREGATES | PVC_INCLUDE_WINDOWFUNCS | PVC_INCLUDE_PLACEHOLDERS;
   for (Expr* expr : each<Expr>(exprs)) {
     bool computable = custom_support_expr(as_node(expr));
-    for (Expr* input : each<Expr>(pull_var_clause(as_node(expr), as_they_are)))
+    for (Expr* input : each<Expr>(columns_in(as_node(expr))))
       computable = computable && tlist_member_ignore_relabel(input, tlist);
     if (computable) return expr;
   }

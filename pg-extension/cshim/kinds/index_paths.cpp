@@ -88,6 +88,13 @@ static IndexQuals usable_clauses(IndexOptInfo* index, const IndexClauseSet& set,
   return expanded;
 }
 
+/// The order in which executors deliver an index, whatever it was declared with.
+static List* order_of(PlannerInfo* root, IndexOptInfo* index) {
+  for (int column = 0; column < index->nkeycolumns && index->reverse_sort; column++)
+    if (index->reverse_sort[column] || index->nulls_first[column]) return NIL;
+  return truncate_useless_pathkeys(root, index->rel, build_index_pathkeys(root, index, ForwardScanDirection));
+}
+
 static void build_custom_indexpaths(PlannerInfo* root, IndexOptInfo* index, const IndexClauseSet& set) {
   RelOptInfo* rel = index->rel;
   Relids outer_relids = bms_copy(rel->lateral_relids);
@@ -95,9 +102,7 @@ static void build_custom_indexpaths(PlannerInfo* root, IndexOptInfo* index, cons
   ParamPathInfo* outer = get_baserel_parampathinfo(root, rel, bms_del_member(outer_relids, int(rel->relid)));
   if (!custom_support_outer_clauses(outer)) return;
 
-  List* order = NIL;
-  if (has_useful_pathkeys(root, rel))
-    order = truncate_useless_pathkeys(root, rel, build_index_pathkeys(root, index, ForwardScanDirection));
+  List* order = has_useful_pathkeys(root, rel) ? order_of(root, index) : NIL;
   bool index_only = check_index_only(root, rel, index);
   if (!quals.clauses && !order && !index_only) return;
 
@@ -161,7 +166,7 @@ static void consider_join_clauses(PlannerInfo* root, IndexMatches& matches, List
   for (RestrictInfo* clause : each<RestrictInfo>(clauses)) {
     Relids own = clause->clause_relids;
     if (!custom_support_expr(as_node(clause->clause)) || has_set(matches.considered, own)) continue;
-    for (Relids earlier : each<Bitmapset>(matches.considered)) {  // new sets go to the front, behind our back
+    for (Relids earlier : each<Bitmapset>(list_copy(matches.considered))) {  // it grows meanwhile
       if (bms_subset_compare(own, earlier) != BMS_DIFFERENT || eclass_already_used(clause, earlier, clauses)) continue;
       if (list_length(matches.considered) >= most_sets_per_clause * matches.clauses_seen) break;
       build_indexpaths_with_outerelids(root, matches, bms_union(own, earlier));

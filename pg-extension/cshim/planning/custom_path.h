@@ -9,6 +9,9 @@ CustomPath* make_custom_path(const Path& model, List* children, const CustomPath
 CustomScan* make_custom_plan(PlannerInfo* root, CustomPath* path, List* tlist, Plan* outer, Plan* inner,
                              const CustomScanMethods* methods);
 
+/// Has EXPLAIN call the columns of a finished plan by their names.
+void show_names(CustomScan* plan);
+
 inline CustomPath* as_custom(Path* path) {
   Assert(IsA(path, CustomPath));
   return reinterpret_cast<CustomPath*>(path);

@@ -9,6 +9,10 @@ List* build_dummy_path_tlist() {
   return list_make1(makeTargetEntry(reinterpret_cast<Expr*>(one), 1, pstrdup("dummy"), false));
 }
 
+List* columns_in(Node* expr) {
+  return pull_var_clause(expr, PVC_INCLUDE_AGGREGATES | PVC_INCLUDE_WINDOWFUNCS | PVC_INCLUDE_PLACEHOLDERS);
+}
+
 // ---- references to children ----
 
 /// The column of a child that holds the expression, or null.

@@ -8,6 +8,9 @@ List* build_path_tlist(PlannerInfo* root, Path* path);
 /// For a node that delivers rows without columns: one constant.
 List* build_dummy_path_tlist();
 
+/// The columns that an expression reads; aggregates and placeholders are columns here.
+List* columns_in(Node* expr);
+
 /// The expression, referring to the rows of the plan's children.
 Node* fix_custom_expr_refs(Node* expr, Plan* plan);
 

@@ -86,10 +86,10 @@ static std::optional<PartitionedSchema> bind_schema(const PartitionPruneContext&
 
 // ---- steps ----
 
-static std::unique_ptr<PartitionKeyHasher> to_partition_hasher(std::string_view function) {
-  if (function != "hashint2extended" && function != "hashint4extended" && function != "hashint8extended")
-    return nullptr;
-  return std::make_unique<IntegerPartitionKeyHasher>();
+static std::unique_ptr<PartitionKeyHasher> to_partition_hasher(std::string_view function, ColumnType key) {
+  bool of_integers = function == "hashint2extended" || function == "hashint4extended" || function == "hashint8extended";
+  bool integer = key == ColumnType::INT2 || key == ColumnType::INT4 || key == ColumnType::INT8;  // a date isn't
+  return of_integers && integer ? std::make_unique<IntegerPartitionKeyHasher>() : nullptr;
 }
 
 static std::optional<PartitionPruneStep> bind_comparison(const ::PartitionPruneStepOp& host,
@@ -106,7 +106,7 @@ static std::optional<PartitionPruneStep> bind_comparison(const ::PartitionPruneS
   for (int i = 0; i < list_length(host.cmpfns); i++) {
     FunctionHead function = head_of(list_nth_oid(host.cmpfns, i));
     if (hashed) {
-      step.hashers.push_back(to_partition_hasher(function.name));
+      step.hashers.push_back(to_partition_hasher(function.name, step.exprs.at(i)->typ()));
       if (!step.hashers.back()) return std::nullopt;
     } else {
       if (!context.partcollation) fault("partcollation is null");

@@ -115,13 +115,23 @@ Expr ExprTransform::relabelled(const RelabelType* node) {
   return type && value && value->typ() == type->type && !has_blanks ? value : Expr();
 }
 
+/// The host counts months and days in the session's time zone, which the engine doesn't know.
+static bool needs_time_zone(const ExprList& args) {
+  if (args.front()->typ() != ColumnType::TIMESTAMPTZ || args.back()->typ() != ColumnType::INTERVAL) return false;
+  auto* constant = dynamic_cast<const Constant*>(args.back().get());
+  if (!constant) return true;
+  if (!constant->val) return false;
+  Interval interval = std::get<Interval>(constant->val->payload);
+  return interval.month != 0 || interval.day != 0;
+}
+
 Expr ExprTransform::op(const OpExpr* node) {
   const HostType* type = find_host_type(node->opresulttype);
   if (!type) return Expr();
   std::string name = signature(operator_signature, node);
   const ScalarConstructor* constructor = lookup_scalar_func(name);
   auto args = expr_list(node->args);
-  if (!constructor || !args) return Expr();
+  if (!constructor || !args || needs_time_zone(*args)) return Expr();
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool of_texts = args->front()->typ() == ColumnType::BINARY;
   if (of_texts && !collation::get_collation_by_name(collation)) return Expr();

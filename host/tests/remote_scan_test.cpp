@@ -1,0 +1,139 @@
+// The server's own scan of a sharded table, without the module: which SQL it sends to the storage node, and that the
+// rows are those of its copy.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+
+#include "testing/cluster/cluster.hpp"
+
+namespace {
+
+class RemoteScan : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\n"});
+    cluster->session.run(R"sql(
+      CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
+      CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
+                           d date, tm time, ts timestamp, tz timestamptz, k bool, "Odd name" int);
+      INSERT INTO remote VALUES
+        (1, 1, -9223372036854775808, -0.01, 0.1, 0.1, 'a', 'a', '2000-01-01', '12:00', '2000-01-01', '2000-01-01+00', 't', 1),
+        (2, NULL, 2, 0, -1e300, 16777217, 'A', '', '0001-01-01', '0:00', '2000-01-01 00:00:00.000001', '2024-07-01 12:00+00', 'f', 2),
+        (3, 3, 9007199254740993, 9999999999.99, 1e-300, 1.17549435e-38, 'ä`''\', 'abc', '9999-12-31', '23:59:59.999999', NULL, NULL, NULL, NULL),
+        (4, 4, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, '1999-12-31 23:59:59.999999', '1999-12-31 23:59:59.999999+00', 't', 1);
+    )sql");
+    cluster->place("remote", {1});
+  }
+  static void TearDownTestSuite() { delete cluster; }
+
+  static std::vector<std::vector<Cell>> rows_of(const std::string& query) {
+    std::vector<std::vector<Cell>> rows = cluster->session.run(query).rows;
+    if (query.find("ORDER BY") == query.npos) std::ranges::sort(rows);
+    return rows;
+  }
+
+  /// Runs the query on the node's rows and on the server's copy.
+  static void compare(const std::string& query) {
+    cluster->session.run("SET shards.answer_from_copy = on");
+    auto expected = rows_of(query);
+    cluster->session.run("SET shards.answer_from_copy = off");
+    EXPECT_EQ(rows_of(query), expected) << query;
+  }
+
+  static std::string sql_in(const std::string& plan) {
+    const std::string name = "Remote SQL: ";
+    size_t begin = plan.find(name);
+    return begin == plan.npos ? "" : plan.substr(begin + name.size(), plan.find('\n', begin) - begin - name.size());
+  }
+
+  static inline Cluster* cluster;
+};
+
+TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
+  const std::string odd_settings =
+      "SET timezone = 'Asia/Tokyo'; SET datestyle = 'SQL, DMY'; SET extra_float_digits = -15; SET intervalstyle = "
+      "iso_8601;";
+  for (auto [condition, sent] : std::vector<std::array<std::string, 2>>{
+           {"id > 1 AND 3 >= id", "`id` > 1 AND 3 >= `id`"},
+           {"id = 1 OR s IS NULL OR NOT (b <> 2)", "(`id` = 1 OR `s` IS NULL OR `b` = 2)"},
+           {"\"Odd name\" = s", "`Odd name` = `s`"},
+           {"f = 0.1", "`f` = 0.10000000000000001"},
+           {"m >= -0.01", "`m` >= -0.01"},
+           {"d < '2000-01-02'", "`d` < '2000-01-02'"},
+           {"ts <= '2000-01-01 00:00:00.000001'", "`ts` <= '2000-01-01T00:00:00.000001'"},
+           {"tm <> '12:00'", "`tm` <> '12:00:00'"},
+           {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
+           // The server checks the rest itself: what a node would round or order otherwise,
+           {"id > 1 AND t > 'A'", "`id` > 1"},
+           {"c = 'a'", ""},
+           {"r = 0.1::float4", ""},
+           {"m < 0.004", ""},
+           {"d <= timestamp '2000-01-01 00:00:00.000001'", ""},
+           {"tz > '2000-01-01+00'", ""},
+           {"k", ""},
+           // values that it doesn't know,
+           {"f < 'Infinity'", ""},
+           {"m <> 'NaN'", ""},
+           {"d < '10000-01-01'", ""},
+           {"ts > '0001-01-01 BC'", ""},
+           // and what isn't a comparison of columns.
+           {"id + 1 = 2", ""},
+           {"id IN (1, 3)", ""},
+           {"id = 1 OR length(t) = 1", ""},
+       }) {
+    const std::string query = "SELECT * FROM remote WHERE " + condition;
+    for (const std::string& settings : {std::string(), odd_settings}) {
+      cluster->session.run("RESET ALL;" + settings);
+      std::string sql = sql_in(cluster->session.text("EXPLAIN VERBOSE " + query));
+      size_t where = sql.find(" WHERE ");
+      EXPECT_EQ(where == sql.npos ? "" : sql.substr(where + 7), sent) << query;
+      compare(query);
+    }
+  }
+  cluster->session.run("RESET ALL");
+}
+
+TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
+  for (const char* query : {
+           // From the outer row of a nested loop, some of them twice in a row; from an init plan; from the row of a
+           // sub-select.
+           "SELECT o.id, x.id FROM own o, LATERAL (SELECT id FROM remote WHERE id >= o.id AND f < o.f OFFSET 0) x",
+           "SELECT o.id, x.c FROM own o LEFT JOIN LATERAL (SELECT c FROM remote WHERE s = o.id ORDER BY b LIMIT 1) x "
+           "ON true",
+           "SELECT id FROM remote WHERE d > (SELECT min(d) FROM remote) AND ts = (SELECT max(ts) FROM remote WHERE k)",
+           "SELECT id, (SELECT count(*) FROM remote WHERE b < o.id), EXISTS (SELECT 1 FROM remote WHERE s = o.id) FROM "
+           "own o",
+       })
+    compare(query);
+
+  const std::string prepare =
+      "SET plan_cache_mode = force_generic_plan; DEALLOCATE ALL; PREPARE by_values AS "
+      "SELECT id FROM remote WHERE f = $1 OR id < $2 OR ts = $3 OR tm = $4;";
+  compare(prepare + "EXECUTE by_values(0.1, 2, '1999-12-31 23:59:59.999999', NULL)");
+  EXPECT_EQ(sql_in(cluster->session.text("EXPLAIN VERBOSE EXECUTE by_values(0, 0, NULL, NULL)")),
+            "SELECT `id` FROM `public`.`remote` WHERE (`f` = ? OR `id` < ? OR `ts` = ? OR `tm` = ?)");
+  for (const char* values :
+       {"'NaN', 0, NULL, NULL", "'-Infinity', 0, NULL, NULL", "0, 0, '10000-01-01', NULL", "0, 0, 'infinity', NULL"})
+    try {
+      cluster->session.run(prepare + "EXECUTE by_values(" + values + ")");
+      ADD_FAILURE() << values;
+    } catch (const SqlError& error) {
+      EXPECT_EQ(std::string(error.what()).find("storage nodes don't know the value "), 0u) << error.what();
+    }
+  cluster->session.run("RESET ALL");
+}
+
+TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
+  for (const char* query : {
+           "SELECT remote FROM remote",
+           "SELECT tableoid::regclass, ctid, id FROM remote WHERE id > 1",
+           "SELECT id FROM remote TABLESAMPLE bernoulli (100)",
+           "SELECT id FROM remote WHERE remote IS NOT NULL",
+           "SELECT count(*), count(r) FROM remote",
+       })
+    compare(query);
+}
+
+}  // namespace
