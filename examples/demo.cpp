@@ -50,7 +50,7 @@ constexpr Stop tour[] = {
      "WHERE day = '2024-02-29' AND delivery = 'post' AND pieces = 5"},
     {"The sides of a union run at the same time, and its duplicates are dropped as they come.",
      "SELECT id FROM customers WHERE country = 'Norway'\n"
-     "UNION SELECT customer FROM new_orders WHERE amount > 990"},
+     "UNION SELECT customer FROM orders WHERE amount > 990"},
 };
 
 constexpr size_t rows_shown = 10;

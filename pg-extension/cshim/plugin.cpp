@@ -14,12 +14,13 @@ void PG_init_body() {
   register_set_rel_pathlist_hook();
   register_set_hashjoin_pathlist_hook();
   register_set_nestloop_pathlist_hook();
+  register_restore_appends_hook();
   register_create_upper_paths_hook();
   register_set_rel_append_pathlist_hook();
   register_create_sort_paths_hook();
   register_create_limit_paths_hook();
   register_set_subquery_pathlist_hook();
   register_create_union_paths_hook();
-  register_sort_input_hooks();
+  register_keep_paths_hooks();
   register_custom_variables();
 }

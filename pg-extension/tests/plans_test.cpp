@@ -196,11 +196,13 @@ TEST(Plans, AppendsAndPruning) {
   const std::string inner = loops + "heap1=30 heap2=30 ranged=3000000 listed=3000000 hashed=3000000 nested=3000000 ";
   const std::string lookups = "loop(seq,append(index,index,index))";
   check({
-      {"SELECT id, t FROM ranged ORDER BY id", no_sql, "append(motion(seq),motion(seq),motion(seq),motion(seq))"},
-      {"SELECT id, t FROM listed WHERE t <> $3 ORDER BY id", no_sql, "append("},
-      {"SELECT id FROM nested WHERE $1 = 2 ORDER BY id", no_sql, "!append"},
+      {"SELECT id, t FROM ranged", no_sql, "append(motion(seq),motion(seq),motion(seq),motion(seq))"},
+      {"SELECT id + 1, t FROM ranged LIMIT 100", no_sql, "limit(project(append(motion("},
+      {"SELECT id, t FROM ranged UNION SELECT id, t FROM heap1", no_sql, "unique(append(subquery(append("},
+      {"SELECT id, t FROM listed WHERE t <> $3", no_sql, "append("},
+      {"SELECT id FROM nested WHERE $1 = 2", no_sql, "!append"},
       {"SELECT count(*) FROM nested", no_sql + "nested=1000000", "agg(append(append("},
-      {"SELECT id FROM ranged WHERE a = (SELECT count(*) FROM own) ORDER BY id", no_sql, "append("},
+      {"SELECT id FROM ranged WHERE a = (SELECT count(*) FROM own)", no_sql, "append("},
       {"SELECT id FROM ranged WHERE a = $4 ORDER BY id", no_sql, "sort(append"},
       {"SELECT x.id, y.id FROM heap1 x JOIN listed y ON y.t = x.t", inner, lookups},
       {"SELECT x.id, y.id FROM heap1 x LEFT JOIN listed y ON y.t = x.t", inner, lookups},

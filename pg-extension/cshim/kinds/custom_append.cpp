@@ -112,6 +112,31 @@ static void custom_append_add_path(PlannerInfo* root, RelOptInfo* rel, Index rti
 
 void register_set_rel_append_pathlist_hook() { install_hook<custom_append_add_path>(set_rel_pathlist_hook); }
 
+/// Where a query has but one partitioned table, the host makes its appends anew, above what it computes of each
+/// partition's rows. That drops the engine's, and the host's own reads one partition after the other.
+static void restore_appends(PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input_rel, RelOptInfo* rel, void*) {
+  if (!enable_custom_append || stage == UPPERREL_SETOP || stage == UPPERREL_ORDERED) return;  // a sort has its inputs
+  if (!IS_PARTITIONED_REL(input_rel) || has_pseudo_constant(input_rel)) return;
+  // Without a limit, the host has passed the input's own paths on as they are, and some may be freed by now.
+  bool passed_on = stage == UPPERREL_FINAL && !root->parse->limitCount && !root->parse->limitOffset;
+  RelOptInfo* target_rel = passed_on ? rel : input_rel;
+  PathTarget* target = linitial_node(Path, target_rel->pathlist)->pathtarget;
+  const CustomRemotePaths* remote = get_remote_custom_paths(input_rel);
+  if (!remote || !target->exprs || !custom_support_targets(target)) return;
+  for (Path* path : each<Path>(remote->kept)) {
+    if (!can_build_on(root, path)) continue;
+    Path* restored = retargeted(input_rel, path, target);
+    restored->pathtarget = target;  // with its marks of keys
+    if (passed_on)
+      add_path(rel, restored);
+    else  // the host has built on the paths that this might beat, and so free
+      input_rel->pathlist = lappend(input_rel->pathlist, restored);
+  }
+  set_cheapest(target_rel);
+}
+
+void register_restore_appends_hook() { install_hook<restore_appends>(create_upper_paths_hook); }
+
 RelOptInfo* make_internal_grouping_rel(PlannerInfo* root, const RelOptInfo* input_rel, PathTarget* target) {
   RelOptInfo* rel = makeNode(RelOptInfo);
   rel->reloptkind = RELOPT_UPPER_REL;

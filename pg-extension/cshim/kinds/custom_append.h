@@ -26,3 +26,4 @@ Path* reparameterize_custom_append_path(PlannerInfo* root, Path* path, Relids re
 RelOptInfo* make_internal_grouping_rel(PlannerInfo* root, const RelOptInfo* input_rel, PathTarget* target);
 
 void register_set_rel_append_pathlist_hook();
+void register_restore_appends_hook();

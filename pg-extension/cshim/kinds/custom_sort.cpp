@@ -110,29 +110,30 @@ static double get_query_limit_tuples(PlannerInfo* root) {
 
 // By the time of the sort's hook, the input's own list can't be read any more. The host has put the paths that are in
 // order into the ordered relation as they are, and freed those that lost there. So the last provider on each earlier
-// hook keeps copies of the engine's paths.
+// hook keeps copies of the engine's paths. Appends need them too.
 
-static void keep_sort_inputs(PlannerInfo* root, RelOptInfo* rel) {
-  CustomRemotePaths* kept = root->parse->sortClause ? make_remote_custom_paths(rel) : nullptr;
-  if (!kept) return;
-  kept->sort_inputs = NIL;
+static void keep_paths(PlannerInfo* root, RelOptInfo* rel) {
+  if (!root->parse->sortClause && !IS_PARTITIONED_REL(rel)) return;
+  CustomRemotePaths* remote = make_remote_custom_paths(rel);
+  if (!remote) return;
+  remote->kept = NIL;
   for (Path* path : each<Path>(custom_paths_among(rel->pathlist)))
-    kept->sort_inputs = lappend(kept->sort_inputs, copy_custom_path(path));
+    remote->kept = lappend(remote->kept, copy_custom_path(path));
 }
 
 static void keep_scans(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry*) {
-  if (bms_equal(rel->relids, root->all_baserels)) keep_sort_inputs(root, rel);
+  if (bms_equal(rel->relids, root->all_baserels)) keep_paths(root, rel);
 }
 
 static void keep_joins(PlannerInfo* root, RelOptInfo* rel, RelOptInfo*, RelOptInfo*, JoinType, JoinPathExtraData*) {
-  if (bms_equal(rel->relids, root->all_baserels)) keep_sort_inputs(root, rel);
+  if (bms_equal(rel->relids, root->all_baserels)) keep_paths(root, rel);
 }
 
 static void keep_upper_paths(PlannerInfo* root, UpperRelationKind stage, RelOptInfo*, RelOptInfo* rel, void*) {
-  if (stage == UPPERREL_GROUP_AGG || stage == UPPERREL_SETOP) keep_sort_inputs(root, rel);
+  if (stage == UPPERREL_GROUP_AGG || stage == UPPERREL_SETOP) keep_paths(root, rel);
 }
 
-void register_sort_input_hooks() {
+void register_keep_paths_hooks() {
   install_hook<keep_scans>(set_rel_pathlist_hook);
   install_hook<keep_joins>(set_join_pathlist_hook);
   install_hook<keep_upper_paths>(create_upper_paths_hook);
@@ -157,9 +158,9 @@ static void custom_add_sort_paths(PlannerInfo* root, UpperRelationKind stage, Re
   }
   if (limit_tuples == no_limit_tuples) add_motions<CustomSort>(ordered_rel);  // else the limit goes there too
 
-  const CustomRemotePaths* kept = get_remote_custom_paths(input_rel);
-  if (!kept || !custom_support_targets(input_rel->reltarget)) return;
-  for (Path* path : each<Path>(kept->sort_inputs))
+  const CustomRemotePaths* remote = get_remote_custom_paths(input_rel);
+  if (!remote || !custom_support_targets(input_rel->reltarget)) return;
+  for (Path* path : each<Path>(remote->kept))
     if (!sorted(path) && can_build_on(root, path))
       add_custom_sort_path(root, ordered_rel, projected(input_rel, path, input_rel->reltarget), target, limit_tuples,
                            Side::Local);

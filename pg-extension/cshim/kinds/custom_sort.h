@@ -34,4 +34,4 @@ void add_custom_sort_path(PlannerInfo* root, RelOptInfo* rel, Path* input, PathT
 
 void register_create_sort_paths_hook();
 /// These note what the others have offered, for a sort to be built on: they are to be the last ones.
-void register_sort_input_hooks();
+void register_keep_paths_hooks();

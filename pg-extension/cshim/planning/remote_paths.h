@@ -14,7 +14,7 @@ struct CustomRemotePaths {
   List* cheapest_parameterized_paths;
   bool cheapest_set;
   bool has_pseudo_constant;  // among the relation's restrictions
-  List* sort_inputs;         // copies of the custom paths in the relation's own list (custom_sort.cpp)
+  List* kept;                // copies of the custom paths in the relation's own list (custom_sort.cpp)
 };
 
 /// Null if nothing is kept for the relation.
