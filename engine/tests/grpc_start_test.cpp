@@ -50,6 +50,8 @@ static bool connecting_says(const std::string& address, std::string_view reason)
 
 TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   ReservedPort nobody_listens;
+  auto nothing = []() -> Async<void> { co_return; };
+  block_on(nothing());  // a thread that blocks keeps a descriptor
   int first_free = dup(0);
   close(first_free);
 
@@ -58,7 +60,6 @@ TEST(GrpcStart, WithoutRoomItIsAnErrorAndWithTheLeastRoomItWorks) {
   EXPECT_EQ(close(first_free), -1);
 
   // The pool comes first. It needs only one thread.
-  auto nothing = []() -> Async<void> { co_return; };
   EXPECT_THROW(block_on(Job<>(nothing()).result()), std::system_error);
   most_threads = 1;
   block_on(Job<>(nothing()).result());
