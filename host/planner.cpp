@@ -88,7 +88,7 @@ bool check_index_only(PlannerInfo*, RelOptInfo* rel, IndexOptInfo* index) {
   ListCell* cell;
   foreach (cell, index->indrestrictinfo)
     pull_varattnos(reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause), rel->relid, &needed);
-  for (int i = 0; i < index->ncolumns; i++)
+  for (int i = 0; i < index->nkeycolumns; i++)  // storage nodes leave out the included columns
     if (index->indexkeys[i] != 0)
       stored = bms_add_member(stored, index->indexkeys[i] - FirstLowInvalidHeapAttributeNumber);
   return bms_is_subset(needed, stored);

@@ -367,6 +367,22 @@ TEST(Plans, NoIndexIsReadBackwards) {
   });
 }
 
+/// Storage nodes have only the keys of an index, for all rows, and none for expressions.
+TEST(Plans, IndexesOfMoreAndLessThanColumns) {
+  judge().cluster.session.run(
+      "CREATE TABLE indexed (a int, b int, t text); CREATE INDEX ON indexed (b) INCLUDE (t);"
+      "CREATE INDEX ON indexed (a) WHERE b > 3; CREATE INDEX ON indexed ((a + b));"
+      "INSERT INTO indexed SELECT n % 3, n, n FROM generate_series(1, 9) n");
+  judge().cluster.place("indexed", {1});
+  const std::string by_index = no_sql + "random_page_cost=0 enable_custom_seqscan=off";
+  check({
+      {"SELECT t FROM indexed WHERE b = 3", by_index, "motion(index)", "Index scan using indexed_b_t_idx"},
+      {"SELECT b FROM indexed WHERE a = 2 AND b > 3", by_index, "motion(index)", "using indexed_a_idx"},
+      {"SELECT b FROM indexed WHERE a = 2", by_index, "!index"},
+      {"SELECT b FROM indexed WHERE a + b = 5", by_index, "!index"},
+  });
+}
+
 TEST(Plans, UnionsAndSubqueries) {
   check({
       {"SELECT count(*) FROM (SELECT a, t FROM heap1 UNION SELECT s, t FROM listed) x", "heap1=1000000 listed=1000000",

@@ -13,8 +13,9 @@ static constexpr char describe_pieces[] = R"sql(
              CASE WHEN indisunique THEN 'UNIQUE ' ELSE '' END || format('KEY `%s`', relname) END ||
            format(' (%s)', (SELECT string_agg(format('`%s`', attname), ', ' ORDER BY place)
                             FROM unnest(indkey::int2[]) WITH ORDINALITY key (number, place)
-                            JOIN pg_attribute ON attrelid = indrelid AND attnum = number)) AS definition
-    FROM pg_index JOIN pg_class c ON c.oid = indexrelid
+                            JOIN pg_attribute ON attrelid = indrelid AND attnum = number
+                            WHERE place <= indnkeyatts)) AS definition
+    FROM pg_index JOIN pg_class c ON c.oid = indexrelid WHERE indexprs IS NULL
   ), field AS (
     SELECT attrelid, attnum, format('`%s` ', attname) ||
            CASE typname
