@@ -40,7 +40,8 @@ Server::Server(const Options& options) {
   bool root = geteuid() == 0;  // PostgreSQL refuses root
   if (root) command = {"--reuid=nobody", "--regid=nogroup", "--clear-groups"};
   command.insert(command.end(), {"env", "LD_PRELOAD=" + preloaded(environment),
-                                 "ASAN_OPTIONS=detect_leaks=0:intercept_tls_get_addr=0"});
+                                 "ASAN_OPTIONS=detect_leaks=0:intercept_tls_get_addr=0:verify_asan_link_order=0",
+                                 "TSAN_OPTIONS=report_signal_unsafe=0"});
   command.insert(command.end(), environment.begin(), environment.end());
   command.insert(command.end(), {POSTGRESQL "/bin/postgres", "-D", folder + "/data", "-c",
                                  "config_file=" + folder + "/postgresql.conf"});

@@ -31,9 +31,9 @@ void check_room_for_descriptors(size_t count) {
 }
 
 void check_room_for_threads(size_t count) {
-  // Stacks are what takes time with threads. These have small ones, in one piece; the others need addresses only.
-  constexpr size_t real_stack = 8 << 20, small_stack = 256 << 10;
-  const size_t bytes = count * real_stack;
+  // Making stacks is what takes time with threads, so these get theirs in one piece.
+  constexpr size_t stack = 8 << 20;
+  const size_t bytes = count * stack;
   void* stacks = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   std::error_code reason;
   if (stacks == MAP_FAILED) reason = {errno, std::generic_category()};
@@ -55,7 +55,7 @@ void check_room_for_threads(size_t count) {
     };
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setstack(&attributes, static_cast<char*>(stacks) + (threads.size() - 1) * small_stack, small_stack);
+    pthread_attr_setstack(&attributes, static_cast<char*>(stacks) + (threads.size() - 1) * stack, stack);
     reason = {pthread_create(&thread.handle, &attributes, work, &thread), std::generic_category()};
     pthread_attr_destroy(&attributes);
     if (reason) threads.pop_back();
