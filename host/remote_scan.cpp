@@ -56,6 +56,9 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
   return &plan->scan.plan;
 }
 
+constexpr Cost statement_cost = 100;  // of sending one to a storage node and waiting for its answer
+constexpr Cost byte_cost = 0.001;     // of the way over the network
+
 bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
   if (rte->tablesample) return true;
   Bitmapset* columns = nullptr;
@@ -74,6 +77,8 @@ void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   path->path.type = T_RemotePath;
   path->path.pathtype = T_CustomScan;
   path->path.parallel_safe = false;
+  path->path.startup_cost += statement_cost;
+  path->path.total_cost += statement_cost + (cpu_tuple_cost + byte_cost * rel->reltarget->width) * path->path.rows;
   path->flags = CUSTOMPATH_SUPPORT_PROJECTION;
   path->methods = &path_methods;
   rel->pathlist = rel->partial_pathlist = NIL;
