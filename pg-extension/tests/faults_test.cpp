@@ -135,7 +135,7 @@ class Faults : public testing::Test {
  protected:
   /// In each table `id` counts from 1, and 50,000 successive rows have each `k` below 50,000 once.
   static void SetUpTestSuite() {
-    Server::Options options = {.settings = "jit = off\n", .steering = true};
+    Server::Options options = {.steering = true};
     if (profiled) {
       options.settings += "extension.enable_jemalloc_profile = on\n";
       options.environment = {"LD_PRELOAD=libjemalloc.so.2", "MALLOC_CONF=prof:true,lg_prof_sample:14"};

@@ -34,6 +34,7 @@ Server::Server(const Options& options) {
       << "dynamic_library_path = '" << folder << ":$libdir'\n"
       << "shared_preload_libraries = 'shards, " << (options.steering ? "steering, " : "") << "module'\n"
       << "fsync = off\n"
+      << "jit = off\n"  // as it was by default in PostgreSQL 11
       << options.settings;
 
   std::vector<std::string> command, environment = options.environment;
