@@ -142,4 +142,7 @@ void cost_agg(Path* path, PlannerInfo* root, AggStrategy aggstrategy, const AggC
   cost_qual_eval(&having, quals, root);
   path->startup_cost =
       path->total_cost - (aggcosts->finalCost.per_tuple + cpu_tuple_cost + having.per_tuple) * numGroups;
+  if (enable_hashagg) return;
+  path->startup_cost += disable_cost;
+  path->total_cost += disable_cost;
 }

@@ -258,16 +258,22 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
   co_return reply;
 }
 
-/// Where there is no room, the first connection tries again, and says so.
+static void try_to_start_grpc() noexcept {
+  try {
+    start_grpc();
+  } catch (const std::exception&) {
+    // The first connection tries again, and says why.
+  }
+}
+
 void start_calling() {
-  auto ignoring_failure = [](auto work) {
-    try {
-      work();
-    } catch (const std::exception&) {
-    }
-  };
-  static std::once_flag begun;
-  std::call_once(begun, [=] { ignoring_failure([=] { start_thread([=] { ignoring_failure(start_grpc); }); }); });
+  static std::atomic<bool> begun = false;
+  if (begun.exchange(true)) return;
+  try {
+    start_thread(try_to_start_grpc);
+  } catch (const std::exception&) {
+    // No room for a thread. The first connection will say so.
+  }
 }
 
 Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address, GiveUp give_up) {
