@@ -219,6 +219,7 @@ class Pool {
     waking_++;
     lock.unlock();
     try {
+      std::lock_guard claim(claiming_);
       start_thread([this] { live(nullptr); });
     } catch (...) {
       leave();
@@ -233,8 +234,7 @@ class Pool {
 
   void live(std::promise<bool>* says_whether_it_has_memory) {
     never_preempt();
-    static std::mutex claiming;  // one after the other, so that none takes the room that another has found
-    std::unique_lock claim(claiming);
+    std::unique_lock claim(claiming_);
     bool has_memory = claim_first_memory();
     claim.unlock();
     if (says_whether_it_has_memory) says_whether_it_has_memory->set_value(has_memory);
@@ -261,6 +261,8 @@ class Pool {
 
   static constexpr size_t most_threads = 64;
 
+  /// Held to take addresses for a thread, for its stack or its first memory: nobody takes the room another has found.
+  std::mutex claiming_;
   std::mutex mutex_;
   size_t threads_ = 0;
   CoroutineQueue ready_;
