@@ -115,14 +115,15 @@ void register_set_rel_append_pathlist_hook() { install_hook<custom_append_add_pa
 /// Where a query has but one partitioned table, the host makes its appends anew, above what it computes of each
 /// partition's rows. That drops the engine's, and the host's own reads one partition after the other.
 static void restore_appends(PlannerInfo* root, UpperRelationKind stage, RelOptInfo* input_rel, RelOptInfo* rel, void*) {
-  if (!enable_custom_append || stage == UPPERREL_SETOP || stage == UPPERREL_ORDERED) return;  // a sort has its inputs
+  // At these stages the engine builds on the input's paths. A sort has its own copies of them.
+  if (!enable_custom_append || (stage != UPPERREL_GROUP_AGG && stage != UPPERREL_FINAL)) return;
   if (!IS_PARTITIONED_REL(input_rel) || has_pseudo_constant(input_rel)) return;
   // Without a limit, the host has passed the input's own paths on as they are, and some may be freed by now.
   bool passed_on = stage == UPPERREL_FINAL && !root->parse->limitCount && !root->parse->limitOffset;
   RelOptInfo* target_rel = passed_on ? rel : input_rel;
   PathTarget* target = linitial_node(Path, target_rel->pathlist)->pathtarget;
   const CustomRemotePaths* remote = get_remote_custom_paths(input_rel);
-  if (!remote || !target->exprs || !custom_support_targets(target)) return;
+  if (!remote || !target->exprs || !custom_support_targets(target)) return;  // a path that writes has no target
   for (Path* path : each<Path>(remote->kept)) {
     if (!can_build_on(root, path)) continue;
     Path* restored = retargeted(input_rel, path, target);
