@@ -250,6 +250,8 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
         {"SELECT o.id, x.v FROM own o, LATERAL (SELECT v FROM daily WHERE v = o.id LIMIT 1) x WHERE o.id < 2", scans,
          some},
     });
+  // With one row taken, only those are read that run ahead of it.
+  judge().configure(sql_only + "channel_size=1");
   std::string plan = judge().explain("SELECT v FROM daily LIMIT 1", "ANALYZE");
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
