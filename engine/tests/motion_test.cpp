@@ -234,21 +234,25 @@ TEST_F(MotionTest, DecimalsAreCheckedAndBroughtIntoTheNormalForm) {
   testing::internal::GetCapturedStderr();
 }
 
-TEST_F(MotionTest, AConnectionThatFailsLateIsAnErrorWithItsReason) {
+TEST_F(MotionTest, APeerThatIsNoExecutorIsAnErrorWithItsReason) {
   ReservedPort port;
+  const std::string url = "http://127.0.0.1:" + std::to_string(port.number());
+  const std::string from = " from the remote executor at " + url + ": ";
+  EXPECT_EQ(outputs(Query(url).start()),
+            Texts{"fault: status Unknown" + from + "Service was not ready: connect: Connection refused"});
+
   int listener = port.listen();
-  std::jthread hangs_up([=] {
-    for (int connection; (connection = accept(listener, nullptr, nullptr)) >= 0; close(connection))
-      std::this_thread::sleep_for(5500ms);  // most of the time that a handshake has at first
-  });
-  std::string url = "http://127.0.0.1:" + std::to_string(port.number()), text;
-  EXPECT_NO_THROW(text = failure([&] { block_on(get_connection(url, give_up_after(60s))); }));
-  EXPECT_TRUE(
-      text.starts_with("fault: status Unknown from the remote executor at " + url + ": Service was not ready: ") &&
-      text.ends_with("Connection reset by peer"))
-      << text;
-  shutdown(listener, SHUT_RDWR);
-  hangs_up.join();
+  for (auto [answer, reason] :
+       {std::pair("", "recv: Connection reset by peer"),
+        std::pair("HTTP/1.1 400 Bad Request", "the executor has ended the connection, or doesn't speak HTTP/2")}) {
+    std::jthread peer([&] {
+      int connection = accept(listener, nullptr, nullptr);
+      (void)!write(connection, answer, std::strlen(answer));
+      std::this_thread::sleep_for(100ms);
+      close(connection);
+    });
+    EXPECT_EQ(outputs(Query(url).start()), Texts{"fault: status Unavailable" + from + reason});
+  }
   close(listener);
 }
 

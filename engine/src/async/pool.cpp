@@ -213,8 +213,7 @@ class Pool {
 
   /// Starts one more thread, if there may be more and there is room for it.
   void grow(std::unique_lock<std::mutex>& lock) noexcept {
-    std::shared_lock room(room_for_threads, std::try_to_lock);
-    if (threads_ == most_threads || !room) return;
+    if (threads_ == most_threads) return;
     threads_++;
     waking_++;
     lock.unlock();

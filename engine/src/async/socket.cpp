@@ -6,48 +6,44 @@
 #include <cstring>
 #include <unordered_map>
 
-#include "async/condvar.hpp"
 #include "async/thread.hpp"
 #include "error.hpp"
 
 namespace engine {
 
-namespace {
-
-/// The thread that watches sockets.
-class SocketWatch {
+/// The thread that wakes who watches a socket.
+class SocketEvents {
  public:
-  static SocketWatch& instance() {
-    static SocketWatch& watch = *new SocketWatch;  // never destroyed, like the pool
-    return watch;
+  static SocketEvents& instance() {
+    static SocketEvents& events = *new SocketEvents;  // never destroyed, like the pool
+    return events;
   }
 
-  Async<bool> ready(int socket, uint32_t events, std::chrono::nanoseconds time) {
-    Waiter waiter;
-    Alarm alarm(std::chrono::steady_clock::now() + time, mutex_, waiter.woken);
-    std::unique_lock lock(mutex_);
-    epoll_event event{events | EPOLLONESHOT, {.fd = socket}};
-    if (epoll_ctl(epoll_, EPOLL_CTL_ADD, socket, &event) != 0)
-      throw Error::internal(std::string("epoll_ctl: ") + strerror(errno));
-    waiters_[socket] = &waiter;
-    while (!waiter.ready && !alarm.rung()) co_await waiter.woken.wait(lock);
-    epoll_ctl(epoll_, EPOLL_CTL_DEL, socket, nullptr);
-    waiters_.erase(socket);
-    co_return waiter.ready;
+  std::mutex mutex;
+
+  void add(SocketWatch& watch, short events) {
+    std::lock_guard lock(mutex);
+    watches_[watch.socket_] = &watch;
+    // Both calls number the events alike.
+    epoll_event event{uint32_t(events) | EPOLLET, {.fd = watch.socket_}};
+    if (epoll_ctl(epoll_, EPOLL_CTL_ADD, watch.socket_, &event) == 0) return;
+    watches_.erase(watch.socket_);
+    throw Error::internal(std::string("epoll_ctl: ") + strerror(errno));
+  }
+
+  void remove(SocketWatch& watch) {
+    std::lock_guard lock(mutex);
+    epoll_ctl(epoll_, EPOLL_CTL_DEL, watch.socket_, nullptr);
+    watches_.erase(watch.socket_);
   }
 
  private:
-  struct Waiter {
-    Condvar woken;
-    bool ready = false;
-  };
-
-  SocketWatch() {
+  SocketEvents() {
     if (epoll_ < 0) throw Error::internal(std::string("epoll_create1: ") + strerror(errno));
     try {
       start_thread([this] { run(); });
     } catch (...) {
-      close(epoll_);  // the next wait begins anew
+      close(epoll_);  // the next watch begins anew
       throw;
     }
   }
@@ -57,24 +53,40 @@ class SocketWatch {
       epoll_event events[64];
       int count = epoll_wait(epoll_, events, 64, -1);
       for (int i = 0; i < count; i++) {
-        std::unique_lock lock(mutex_);
-        auto waiter = waiters_.find(events[i].data.fd);
-        if (waiter == waiters_.end()) continue;  // gave up a moment ago
-        waiter->second->ready = true;
-        waiter->second->woken.notify_all(lock);
+        std::unique_lock lock(mutex);
+        auto watch = watches_.find(events[i].data.fd);
+        if (watch == watches_.end()) continue;  // gave up a moment ago
+        watch->second->changed_ = true;
+        watch->second->woken_.notify_all(lock);
       }
     }
   }
 
   const int epoll_ = epoll_create1(EPOLL_CLOEXEC);
-  std::mutex mutex_;
-  std::unordered_map<int, Waiter*> waiters_;  // by socket
+  std::unordered_map<int, SocketWatch*> watches_;  // by socket
 };
 
-}  // namespace
+SocketWatch::SocketWatch(int socket, short events) : socket_(socket) { SocketEvents::instance().add(*this, events); }
+
+SocketWatch::~SocketWatch() { SocketEvents::instance().remove(*this); }
+
+Async<void> SocketWatch::changed() {
+  std::unique_lock lock(SocketEvents::instance().mutex);
+  while (!changed_) co_await woken_.wait(lock);
+  changed_ = false;
+}
+
+Async<bool> SocketWatch::changed_within(std::chrono::nanoseconds time) {
+  std::mutex& mutex = SocketEvents::instance().mutex;
+  Alarm alarm(std::chrono::steady_clock::now() + time, mutex, woken_);
+  std::unique_lock lock(mutex);
+  while (!changed_ && !alarm.rung()) co_await woken_.wait(lock);
+  co_return std::exchange(changed_, false);
+}
 
 Async<bool> socket_ready(int socket, short events, std::chrono::nanoseconds time) {
-  return SocketWatch::instance().ready(socket, uint32_t(events), time);  // both calls number the events alike
+  SocketWatch watch(socket, events);
+  co_return co_await watch.changed_within(time);
 }
 
 }  // namespace engine

@@ -1,13 +1,30 @@
 #pragma once
 
-#include <chrono>
-
-#include "async/async.hpp"
+#include "async/condvar.hpp"
 
 namespace engine {
 
-/// Waits until a socket is ready for one of the `events` of poll(2), but not longer than `time`. False if it isn't by
-/// then. One coroutine at a time may wait for a socket.
+/// Notices when a socket becomes ready for one of the `events` of poll(2). One at a time may watch a socket.
+class SocketWatch {
+ public:
+  SocketWatch(int socket, short events);
+  ~SocketWatch();
+  SocketWatch(const SocketWatch&) = delete;
+
+  /// Waits until the socket has become ready once more since the last wait. The first wait also counts what it was
+  /// ready for from the start.
+  Async<void> changed();
+  /// The same, but not for longer than `time`. False if nothing has changed by then.
+  Async<bool> changed_within(std::chrono::nanoseconds time);
+
+ private:
+  friend class SocketEvents;
+  int socket_;
+  Condvar woken_;
+  bool changed_ = false;
+};
+
+/// Waits until a socket is ready for one of the events, but not longer than `time`. False if it isn't by then.
 Async<bool> socket_ready(int socket, short events, std::chrono::nanoseconds time);
 
 }  // namespace engine

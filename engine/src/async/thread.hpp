@@ -2,14 +2,10 @@
 
 #include <signal.h>
 
-#include <shared_mutex>
 #include <system_error>
 #include <thread>
 
 namespace engine {
-
-/// Held alone by who counts on the room that there is for threads. Others who could do without one more then do.
-inline std::shared_mutex room_for_threads;
 
 /// Starts a thread that lives as long as the process. It takes no signals: the host's handlers belong on its own
 /// thread.

@@ -56,13 +56,13 @@ auto or_fault(Call call, std::source_location where = std::source_location::curr
   }
 }
 
-TaskOutput read_output(const std::string& body) {
+TaskOutput read_output(std::string_view body) {
   MemorySource bytes({reinterpret_cast<const uint8_t*>(body.data()), body.size()});
   return TaskOutput::generic_read(bytes);
 }
 
 /// The error in the body of a reply that has failed.
-Error parse_err(const std::string& body) {
+Error parse_err(std::string_view body) {
   TaskOutput output = or_fault([&] { return read_output(body); });
   if (auto* error = std::get_if<ERR>(&output)) return error->error;
   if (auto* panic = std::get_if<PANIC>(&output)) return Error::panic(panic->text);
@@ -78,7 +78,7 @@ bool has_partial_aggregation(const Task& task) {
 }
 
 /// The block in the body of any other reply of a run.
-DATABLOCK parse_block(const std::string& body, bool partial) {
+DATABLOCK parse_block(std::string_view body, bool partial) {
   TaskOutput output = read_output(body);
   log_line(Level::Debug, "recv data ", [&] { return output.debug_text(); });
   if (!std::holds_alternative<DATABLOCK>(output)) fault("internal error: entered unreachable code");
@@ -116,12 +116,12 @@ Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignEx
   log_line(Level::Debug, "Plan serialized: ", [&] { return without_credentials(plan); });
   ForeignResponse reply =
       co_await client.prepare(std::move(plan), wire::write(ctx.config), ctx.session->id, when_canceled(*ctx.session));
-  if (reply.kind == ForeignResponse::FAILED) throw parse_err(reply.body);
+  if (reply.kind == ForeignResponse::FAILED) throw parse_err(reply.body());
 
   uint64_t id;
-  if (reply.body.size() != sizeof id)
-    fault("the id of a remote task has " + std::to_string(reply.body.size()) + " bytes instead of 8");
-  std::memcpy(&id, reply.body.data(), sizeof id);
+  if (reply.body().size() != sizeof id)
+    fault("the id of a remote task has " + std::to_string(reply.body().size()) + " bytes instead of 8");
+  std::memcpy(&id, reply.body().data(), sizeof id);
   ctx.reusable_state = std::make_unique<MotionReusableState>(ctx.session, motion.target_url, id);
   co_return id;
 }
@@ -171,8 +171,8 @@ Async<std::optional<ForeignResponse>> next_reply(PlanExecuteContext& ctx, Respon
 Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStream replies) {
   bool partial = has_partial_aggregation(*motion.task);
   while (auto reply = co_await next_reply(ctx, replies)) {
-    if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body);
-    DATABLOCK data = parse_block(reply->body, partial);
+    if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body());
+    DATABLOCK data = parse_block(reply->body(), partial);
     // A numbered block is a message to the node above, and not laid out as the target list expects.
     if (data.number == 0)
       co_await send(ctx, apply_target_list(motion, ctx, std::move(data.block)));
@@ -226,7 +226,7 @@ Async<void> Motion::stop(std::shared_ptr<const PlanConfig> config, std::shared_p
   std::optional<ForeignResponse> reply = co_await stop_remote_task(target_url, remote.remote_task_id);
   if (slow()) slow_stops++;
   if (!reply || !config->instrument) co_return;
-  for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply->body))
+  for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply->body()))
     session->set_instrument(task_id, counters);
 }
 

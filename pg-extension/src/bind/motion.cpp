@@ -1,5 +1,4 @@
 #include "plan/motion.hpp"
-#include "foreign_executor/client.hpp"
 #include "src/bind/bind.hpp"
 #include "src/sys/setjump.hpp"
 #include "src/types.hpp"
@@ -13,7 +12,6 @@ static void fail_if_interrupted() {
 }
 
 Task bind_custom_motion(const CustomMotionState* state, TaskBuilder& task) {
-  start_calling();  // while the storage nodes are asked
   Motion motion;
   motion.task = task.shipped(nth_child(state), state->source);
   motion.target_list = task.targetlist(state->target_list);
