@@ -63,8 +63,8 @@ struct GrpcStream {
   size_t sent = 0;
 
   std::string prefix, reply;  // of the next one, as far as they have come
-  size_t unread = 0;  // replies that the reader hasn't taken yet
-  size_t held = 0;    // bytes for which the executor has not got new room
+  size_t unread = 0;          // replies that the reader hasn't taken yet
+  size_t held = 0;            // bytes for which the executor has not got new room
   std::optional<uint32_t> status;
   std::string message, details;
   bool ended = false;
@@ -148,9 +148,8 @@ class GrpcConnection {
 
   void begin(std::shared_ptr<GrpcStream> stream, const std::string& path) {
     const std::pair<std::string_view, std::string_view> headers[] = {
-        {":method", "POST"},    {":scheme", "http"},
-        {":path", path},        {":authority", authority_},
-        {"te", "trailers"},     {"content-type", "application/grpc"},
+        {":method", "POST"},        {":scheme", "http"}, {":path", path},
+        {":authority", authority_}, {"te", "trailers"},  {"content-type", "application/grpc"},
     };
     std::vector<nghttp2_nv> fields;
     for (const auto& [name, value] : headers)
@@ -203,7 +202,8 @@ class GrpcConnection {
     std::lock_guard lock(mutex_);
     if (size > 0) check(nghttp2_session_mem_recv(session_, received_, size_t(size)));
     send_all();
-    if (!nghttp2_session_want_read(session_)) throw std::runtime_error("the executor has ended the connection, or doesn't speak HTTP/2");
+    if (!nghttp2_session_want_read(session_))
+      throw std::runtime_error("the executor has ended the connection, or doesn't speak HTTP/2");
     return size > 0;
   }
 
