@@ -19,6 +19,9 @@ class Job {
     outcome_ = std::move(channel.receiver);
   }
 
+  /// Waits for the result, but not longer than `time`. False if there is none by then.
+  Async<bool> ready_within(std::chrono::nanoseconds time) { return outcome_.ready_within(time); }
+
   /// Waits until the work has ended and has let go of all that it held. What it has thrown is thrown here. Ask once.
   Async<T> result() {
     std::optional<Outcome> outcome = co_await outcome_.next();

@@ -1,29 +1,38 @@
 #include "storage/executor_port.hpp"
 
-#include <mutex>
 #include <unordered_map>
 
 #include "storage/connection.hpp"
 
 namespace engine {
 
-static Async<int32_t> ask_node(std::string url, std::function<bool()> unwanted) {
-  StorageConnection node = co_await StorageConnection::open(url, unwanted);
+using namespace std::chrono_literals;
+
+namespace {
+
+std::mutex mutex;
+std::unordered_map<std::string, int32_t> vortanex_daemon_port_cache;
+
+Async<int32_t> ask_node(std::string url, std::stop_token unwanted) {
+  StorageConnection node = co_await StorageConnection::open(url, [=] { return unwanted.stop_requested(); });
   const std::string query = "select @@vortanex_daemon_port";
   co_return co_await node.query_number(query);
 }
 
-int32_t executor_port(const std::string& url, const std::function<void()>& meanwhile) {
-  static std::mutex mutex;
-  static std::unordered_map<std::string, int32_t> vortanex_daemon_port_cache;
+}  // namespace
+
+ExecutorPort::ExecutorPort(std::string url) : url_(std::move(url)) {
   std::lock_guard lock(mutex);
-  auto known = vortanex_daemon_port_cache.find(url);
-  if (known != vortanex_daemon_port_cache.end()) return known->second;
-  int32_t port = block_on(ask_node(url, [&] {
-    meanwhile();
-    return false;
-  }));
-  return vortanex_daemon_port_cache[url] = port;
+  if (!vortanex_daemon_port_cache.contains(url_)) answer_.emplace(ask_node(url_, unwanted_.get_token()));
+}
+
+int32_t ExecutorPort::get(const std::function<void()>& meanwhile) {
+  while (answer_ && !block_on(answer_->ready_within(50ms))) meanwhile();
+  std::optional<int32_t> port;
+  if (answer_) port = block_on(answer_->result());
+  std::lock_guard lock(mutex);
+  if (port) vortanex_daemon_port_cache[url_] = *port;
+  return vortanex_daemon_port_cache.at(url_);
 }
 
 }  // namespace engine

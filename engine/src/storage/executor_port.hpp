@@ -1,13 +1,24 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
-#include <string>
+
+#include "async/job.hpp"
 
 namespace engine {
 
-/// The port of the remote executor beside the storage node of this URL. Each node is asked once, on this thread, which
-/// calls `meanwhile` now and then while it waits. What that throws ends the wait.
-int32_t executor_port(const std::string& url, const std::function<void()>& meanwhile);
+/// The port of the remote executor beside the storage node of a URL. Each node is asked once, in the background.
+class ExecutorPort {
+ public:
+  explicit ExecutorPort(std::string url);
+  ~ExecutorPort() { unwanted_.request_stop(); }
+
+  /// Waits for the answer, and calls `meanwhile` now and then. What that throws ends the wait.
+  int32_t get(const std::function<void()>& meanwhile);
+
+ private:
+  std::string url_;
+  std::stop_source unwanted_;
+  std::optional<Job<int32_t>> answer_;  // unless it is known
+};
 
 }  // namespace engine

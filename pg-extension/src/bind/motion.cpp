@@ -12,11 +12,11 @@ static void fail_if_interrupted() {
 }
 
 Task bind_custom_motion(const CustomMotionState* state, TaskBuilder& task) {
+  ExecutorPort port(make_string(state->source.url));
   Motion motion;
   motion.task = task.shipped(nth_child(state), state->source);
   motion.target_list = task.targetlist(state->target_list);
-  int32_t port = executor_port(make_string(state->source.url), fail_if_interrupted);
-  motion.target_url = "http://" + make_string(state->source.host) + ":" + std::to_string(port);
+  motion.target_url = "http://" + make_string(state->source.host) + ":" + std::to_string(port.get(fail_if_interrupted));
   return task.finish(std::move(motion));
 }
 
