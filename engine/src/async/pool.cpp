@@ -206,19 +206,21 @@ class Pool {
     idle_.reserve(most_threads);
     std::promise<bool> has_memory;
     threads_ = waking_ = 1;
+    starting_ = true;
     start_thread([&] { live(&has_memory); });
     if (!has_memory.get_future().get())
       throw std::system_error(std::make_error_code(std::errc::not_enough_memory), "could not start a thread");
   }
 
-  /// Starts one more thread, if there may be more and there is room for it.
+  /// Starts one more thread, if there may be more and there is room for it. One at a time: nobody else may take the
+  /// room that a thread has found for its first memory, and by the time it lives, there is often nothing left to do.
   void grow(std::unique_lock<std::mutex>& lock) noexcept {
-    if (threads_ == most_threads) return;
+    if (starting_ || threads_ == most_threads) return;
+    starting_ = true;
     threads_++;
     waking_++;
     lock.unlock();
     try {
-      std::lock_guard claim(claiming_);
       start_thread([this] { live(nullptr); });
     } catch (...) {
       leave();
@@ -227,20 +229,21 @@ class Pool {
 
   void leave() {
     std::lock_guard lock(mutex_);
+    starting_ = false;
     threads_--;
     waking_--;
   }
 
   void live(std::promise<bool>* says_whether_it_has_memory) {
     never_preempt();
-    std::unique_lock claim(claiming_);
     bool has_memory = claim_first_memory();
-    claim.unlock();
     if (says_whether_it_has_memory) says_whether_it_has_memory->set_value(has_memory);
     if (!has_memory) return leave();
-    std::unique_lock lock(mutex_);
-    waking_--;
-    lock.unlock();
+    if (std::unique_lock lock(mutex_); true) {
+      starting_ = false;
+      waking_--;
+      if (ready_.size() > waking_ + 1) grow(lock);
+    }
     for (Semaphore woken;;) run(take(woken));
   }
 
@@ -260,10 +263,9 @@ class Pool {
 
   static constexpr size_t most_threads = 64;
 
-  /// Held to take addresses for a thread, for its stack or its first memory: nobody takes the room another has found.
-  std::mutex claiming_;
   std::mutex mutex_;
   size_t threads_ = 0;
+  bool starting_ = false;  // whether one of them has just been started
   CoroutineQueue ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads
   size_t waking_ = 0;             // threads that have been woken or started, and haven't looked at the queue yet
