@@ -4,6 +4,7 @@
 #include "datadir.hpp"
 #include "exports.h"
 #include "log.hpp"
+#include "scalar/function_register.hpp"
 #include "src/sys/guard.hpp"
 #include "storage/client_library.hpp"
 
@@ -19,6 +20,7 @@ void _PG_init() {
   guarded([] {
     log_enabled();  // reads the log's settings from the environment
     start_client_library();
+    make_function_tables();
   });
   PG_init_body();
 }

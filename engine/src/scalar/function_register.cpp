@@ -23,26 +23,37 @@ const ScalarConstructor* FunctionMap::find(std::string_view signature) const {
   return at == map_.end() ? nullptr : &at->second;
 }
 
-const ScalarConstructor* lookup_scalar_func(std::string_view signature) {
+static const FunctionMap& operators() {
   static const auto& operators = *new FunctionMap([] {
     FunctionMap operators;
     register_binary_operators(operators);
     register_string_comparisons(operators);
     return operators;
   }());
-  const ScalarConstructor* found = operators.find(signature);
-  if (!found) log_line(Level::Info, "Got unsupported function \"", signature, "\" ");
-  return found;
+  return operators;
 }
 
-const ScalarConstructor* lookup_cast_func(std::string_view signature) {
+static const FunctionMap& casts() {
   static const auto& casts = *new FunctionMap([] {
     FunctionMap casts;
     register_num_casts(casts);
     return casts;
   }());
-  return casts.find(signature);
+  return casts;
 }
+
+void make_function_tables() {
+  operators();
+  casts();
+}
+
+const ScalarConstructor* lookup_scalar_func(std::string_view signature) {
+  const ScalarConstructor* found = operators().find(signature);
+  if (!found) log_line(Level::Info, "Got unsupported function \"", signature, "\" ");
+  return found;
+}
+
+const ScalarConstructor* lookup_cast_func(std::string_view signature) { return casts().find(signature); }
 
 void ScalarNode::wire_register(wire::Registry<ScalarNode>& types) {
   types.add<Constant>();

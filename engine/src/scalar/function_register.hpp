@@ -25,6 +25,8 @@ class FunctionMap {
   std::unordered_map<std::string, ScalarConstructor, Hash, std::equal_to<>> map_;
 };
 
+/// Makes the tables that the others look into. Whoever forks does it before, and else the first query does.
+void make_function_tables();
 /// The constructor of an operator, or null, with a note in the log, if the engine doesn't have it.
 const ScalarConstructor* lookup_scalar_func(std::string_view signature);
 /// The constructor of a cast, or null.

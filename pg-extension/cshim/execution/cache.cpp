@@ -1,30 +1,17 @@
 #include "cshim/execution/cache.h"
 
-/// Makes room for so many rows more, where the other rows are.
-static void add_rows(BatchCache* cache, size_t rows) {
-  MemoryContext context = GetMemoryChunkContext(cache->buf);
-  Datum* values = static_cast<Datum*>(MemoryContextAllocZero(context, rows * cache->natts * sizeof(Datum)));
-  bool* nulls = static_cast<bool*>(MemoryContextAllocZero(context, rows * cache->natts * sizeof(bool)));
-  for (size_t i = 0; i < rows; i++) {
-    cache->buf[cache->size + i] = values + i * cache->natts;
-    cache->nulls[cache->size + i] = nulls + i * cache->natts;
-  }
-  cache->size += rows;
-}
-
-void init_cache(BatchCache* cache, int natts) {
+/// Most nodes of a plan run next to a shard or below another one, and never have a cache.
+static void init_cache(BatchCache* cache, int natts, MemoryContext context) {
   constexpr size_t rows = 512;
-  *cache = {};
-  cache->mem = AllocSetContextCreate(CurrentMemoryContext, "extension tuple cache", ALLOCSET_DEFAULT_SIZES);
+  cache->mem = AllocSetContextCreate(context, "extension tuple cache", ALLOCSET_DEFAULT_SIZES);
   cache->natts = static_cast<size_t>(natts);
-  cache->buf = static_cast<Datum**>(palloc(rows * sizeof(Datum*)));
-  cache->nulls = static_cast<bool**>(palloc(rows * sizeof(bool*)));
-  add_rows(cache, rows);
-  cache->next = rows;
+  cache->values = static_cast<Datum*>(MemoryContextAlloc(context, rows * cache->natts * sizeof(Datum)));
+  cache->nulls = static_cast<bool*>(MemoryContextAlloc(context, rows * cache->natts * sizeof(bool)));
+  cache->size = rows;
 }
 
 void reset_cache(BatchCache* cache) {
-  MemoryContextReset(cache->mem);
+  if (cache->mem) MemoryContextReset(cache->mem);
   cache->count = cache->next = 0;
 }
 
@@ -33,12 +20,13 @@ static bool fill_cache(BatchContext* context) {
   CHECK_FOR_INTERRUPTS();  // a batch can be long: an executor may send all its groups in one
   BatchCache* cache = static_cast<BatchCache*>(context->extra);
   if (cache->count == cache->size) {
-    cache->buf = static_cast<Datum**>(repalloc(cache->buf, 2 * cache->size * sizeof(Datum*)));
-    cache->nulls = static_cast<bool**>(repalloc(cache->nulls, 2 * cache->size * sizeof(bool*)));
-    add_rows(cache, cache->size);
+    size_t wanted = 2 * cache->size * cache->natts;
+    cache->values = static_cast<Datum*>(repalloc_huge(cache->values, wanted * sizeof(Datum)));
+    cache->nulls = static_cast<bool*>(repalloc_huge(cache->nulls, wanted * sizeof(bool)));
+    cache->size *= 2;
   }
-  memcpy(cache->buf[cache->count], context->buf, context->size * sizeof(Datum));
-  memcpy(cache->nulls[cache->count], context->nulls, context->size * sizeof(bool));
+  memcpy(cache->values + cache->count * cache->natts, context->buf, context->size * sizeof(Datum));
+  memcpy(cache->nulls + cache->count * cache->natts, context->nulls, context->size * sizeof(bool));
   cache->count++;
   return true;
 }
@@ -65,11 +53,12 @@ static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) 
   return true;
 }
 
-TupleTableSlot* cache_fetch_next(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) {
+TupleTableSlot* cache_fetch_next(uint64 taskid, BatchCache* cache, TupleTableSlot* slot, MemoryContext context) {
+  if (!cache->mem) init_cache(cache, slot->tts_tupleDescriptor->natts, context);
   ExecClearTuple(slot);
   if (cache->next >= cache->count && !fetch_batch(taskid, cache, slot)) return nullptr;
-  memcpy(slot->tts_values, cache->buf[cache->next], cache->natts * sizeof(Datum));
-  memcpy(slot->tts_isnull, cache->nulls[cache->next], cache->natts * sizeof(bool));
+  memcpy(slot->tts_values, cache->values + cache->next * cache->natts, cache->natts * sizeof(Datum));
+  memcpy(slot->tts_isnull, cache->nulls + cache->next * cache->natts, cache->natts * sizeof(bool));
   cache->next++;
   return ExecStoreVirtualTuple(slot);
 }

@@ -11,7 +11,6 @@ void begin_custom_node(CustomNodeState* node, EState* estate, int eflags) {
   ExecInitScanTupleSlot(estate, &node->ss, row);
   for (Plan* child : {outerPlan(plan), innerPlan(plan)})
     if (child) node->custom_ps = lappend(node->custom_ps, ExecInitNode(child, estate, eflags));
-  init_cache(&node->cache, row->natts);
 }
 
 TupleTableSlot* custom_node_next(ScanState* scan) {
@@ -20,7 +19,7 @@ TupleTableSlot* custom_node_next(ScanState* scan) {
     node->taskid = spawn_task(node);
     reset_task_params(&scan->ps, node->taskid);
   }
-  return cache_fetch_next(node->taskid, &node->cache, scan->ss_ScanTupleSlot);
+  return cache_fetch_next(node->taskid, &node->cache, scan->ss_ScanTupleSlot, scan->ps.state->es_query_cxt);
 }
 
 void rescan_custom_node(CustomScanState* scan) {
