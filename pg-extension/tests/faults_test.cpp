@@ -107,18 +107,11 @@ struct Fault {
 
 /// What a backend holds.
 struct Holdings {
-  ssize_t descriptors, bytes_of_server, bytes_of_engine = 0;
-  int threads = 0;  // without those of gRPC, which have other names and grow to a number of its own choice
+  ssize_t descriptors, threads, bytes_of_server, bytes_of_engine = 0;
 
   explicit Holdings(Session& session) {
     const std::filesystem::path process = "/proc/" + std::to_string(session.process());
-    auto name_of = [](const std::filesystem::path& thread) {
-      std::string name;
-      std::getline(std::ifstream(thread / "comm"), name);
-      return name;
-    };
-    for (const auto& thread : std::filesystem::directory_iterator(process / "task"))
-      threads += name_of(thread) == name_of(process);
+    threads = std::distance(std::filesystem::directory_iterator(process / "task"), {});
     descriptors = std::distance(std::filesystem::directory_iterator(process / "fd"), {});
     bytes_of_server = std::stol(session.value("SELECT sum(used_bytes) FROM pg_backend_memory_contexts"));
     if (!profiled) return;
@@ -293,7 +286,7 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
   // The pools keep as many connections as were ever in use at once, and a frozen executor is sent ten heartbeats.
   Holdings after(session);
   EXPECT_LE(after.descriptors, before.descriptors + 20);
-  EXPECT_LE(after.threads, 64 + 10);  // the pool grows to 64, and some others watch and wait
+  EXPECT_LE(after.threads, 64 + 4);  // the pool, the server's own, and those that watch the time and the sockets
   EXPECT_LE(after.bytes_of_server, before.bytes_of_server + (100 << 10));
   EXPECT_LE(after.bytes_of_engine, before.bytes_of_engine + (8 << 20));
   EXPECT_EQ(session.take_notices(), std::vector<std::string>());

@@ -7,7 +7,8 @@
 //   spawn(work());                          runs it on its own
 //   int n = block_on(rows(input));          waits for it on a thread that may block: the host's
 //
-// The pool's 64 threads start with the first coroutine that needs one, because the host forks after it has loaded us.
+// The pool starts up to 64 threads as coroutines need them, and none before, because the host forks after it has loaded
+// us.
 //
 // Two faults of g++ 12.2 to keep clear of:
 // - A condition that waits, as in `if (co_await f())`, in a function without a variable of its own: nothing of the
@@ -118,12 +119,6 @@ class [[nodiscard]] Async {
 
 /// Runs `work` on the pool; nobody waits for it. A failure that it lets out is logged.
 void spawn(Async<void> work);
-
-/// Runs a suspended coroutine on this thread until it waits again: for threads that watch for events, where waking
-/// another thread would take longer than the little that there is to do.
-void resume_here(std::coroutine_handle<> coroutine);
-/// Like `spawn`, but the work begins on this thread, for the same reason.
-void spawn_here(Async<void> work);
 
 /// `co_await GiveWay()` goes to the end of the queue if coroutines wait there and no thread is left for them. Every
 /// use of a channel does so, so only long work without one has to.

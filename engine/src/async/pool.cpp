@@ -317,14 +317,6 @@ void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   this_blocked = blocked_before;
 }
 
-void resume_here(std::coroutine_handle<> coroutine) {
-  auto blocked_before = std::exchange(this_blocked, nullptr);
-  run(coroutine);
-  this_blocked = blocked_before;
-}
-
-void spawn_here(Async<void> work) { resume_here(run_alone(std::move(work)).coroutine); }
-
 void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start); }
 
 }  // namespace engine
