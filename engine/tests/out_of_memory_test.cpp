@@ -4,6 +4,9 @@
 
 #include "fixtures/aggregation_plans.hpp"
 #include "plan/append.hpp"
+#include "plan/motion.hpp"
+#include "plan/remotescan.hpp"
+#include "testing/remote_executor.hpp"
 
 using namespace engine;
 using enum ColumnType;
@@ -32,8 +35,21 @@ static Task scans() {
 
 static Task groups() { return GroupBy{{var(1, INT4)}, {}}.plan(Shape::PartialAndFinal, numbers_twice()); }
 
+static Task calls() {
+  static const StorageNode node;
+  static const RemoteExecutor executor(node);
+  RemoteScan scan;
+  scan.database_url = node.url();
+  scan.query = "SELECT 1 UNION ALL SELECT 2";
+  scan.result_type = {INT4};
+  Motion motion;
+  motion.target_url = executor.url();
+  motion.task = std::make_shared<Task>(task_of(scan, {INT4}));
+  return task_of(motion, {INT4});
+}
+
 TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
-  for (auto plan : {scans, groups}) {
+  for (auto plan : {scans, groups, calls}) {
     std::vector<std::string> expected = sorted_texts(rows_of(run_task(plan())));
     for (int64_t allocation = 1, left = 0; left <= 0; allocation++) {
       Task task = plan();

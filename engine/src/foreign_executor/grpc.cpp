@@ -158,9 +158,9 @@ class GrpcConnection {
 
     std::lock_guard lock(mutex_);
     if (ended_) return stream->end(UNAVAILABLE, "the connection has just ended");
-    stream->id = nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(), &request, stream.get());
-    check(stream->id);
-    streams_[stream->id] = std::move(stream);
+    stream->id = nghttp2_session_get_next_stream_id(session_);
+    streams_[stream->id] = stream;  // first: the library only has a pointer
+    check(nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(), &request, stream.get()));
     send_all();
   }
 
@@ -190,7 +190,8 @@ class GrpcConnection {
     return const_cast<uint8_t*>(reinterpret_cast<const uint8_t*>(text.data()));  // the library only reads them
   }
 
-  static void check(ssize_t result) {
+  void check(ssize_t result) {
+    if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
     if (result < 0) throw std::runtime_error(nghttp2_strerror(int(result)));
   }
 
@@ -210,19 +211,27 @@ class GrpcConnection {
   /// Sends what there is to send, as far as the socket takes it. The rest goes when that is ready again.
   void send_all() {
     for (;;) {
-      const uint8_t* frame;
-      while (unsent_.size() < largest_frame) {
-        ssize_t size = nghttp2_session_mem_send(session_, &frame);
-        check(size);
-        if (size == 0) break;
-        unsent_.append(reinterpret_cast<const char*>(frame), size_t(size));
-      }
+      while (unsent_.size() < largest_frame && take_frame()) continue;
       if (unsent_.empty()) return;
       ssize_t sent = ::send(socket_, unsent_.data(), unsent_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-      if (sent < 0 && errno == EAGAIN) return;
-      if (sent < 0) throw_error("send");
+      if (sent < 0 && errno != EAGAIN) hang_up();  // `serve` then finds out why
+      if (sent < 0) return;
       unsent_.erase(0, size_t(sent));
     }
+  }
+
+  /// False if there is none.
+  bool take_frame() {
+    const uint8_t* frame;
+    ssize_t size = nghttp2_session_mem_send(session_, &frame);
+    check(size);
+    try {
+      unsent_.append(reinterpret_cast<const char*>(frame), size_t(size));
+    } catch (...) {
+      hang_up();  // the frame is lost, and nothing may follow it
+      throw;
+    }
+    return size > 0;
   }
 
   void make_room(GrpcStream& stream) {
@@ -243,14 +252,15 @@ class GrpcConnection {
     streams_.clear();
   }
 
-  // What the library calls. Nothing may be thrown through it.
+  // What the library calls. Nothing may be thrown through it, so `check` throws it behind it.
 
   template <class Work>
-  static int carefully(Work work) {
+  static int carefully(void* self, Work work) {
     try {
-      work();
+      work(*static_cast<GrpcConnection*>(self));
       return 0;
-    } catch (const std::exception&) {
+    } catch (...) {
+      static_cast<GrpcConnection*>(self)->failure_ = std::current_exception();
       return NGHTTP2_ERR_CALLBACK_FAILURE;
     }
   }
@@ -269,11 +279,11 @@ class GrpcConnection {
   }
 
   static int on_header(nghttp2_session* session, const nghttp2_frame* frame, const uint8_t* name, size_t name_size,
-                       const uint8_t* value, size_t value_size, uint8_t, void*) {
+                       const uint8_t* value, size_t value_size, uint8_t, void* self) {
     GrpcStream* stream = stream_of(session, frame->hd.stream_id);
     std::string_view field(reinterpret_cast<const char*>(name), name_size),
         text(reinterpret_cast<const char*>(value), value_size);
-    return carefully([&] {
+    return carefully(self, [&](GrpcConnection&) {
       if (!stream) return;
       if (field == "grpc-message") stream->message = percent_decoded(text);
       if (field == "grpc-status-details-bin") stream->details = text;
@@ -286,9 +296,9 @@ class GrpcConnection {
 
   static int on_data(nghttp2_session* session, uint8_t, int32_t id, const uint8_t* data, size_t size, void* self) {
     GrpcStream* stream = stream_of(session, id);
-    return carefully([&] {
-      check(nghttp2_session_consume_connection(session, size));
-      if (stream) static_cast<GrpcConnection*>(self)->take(*stream, {reinterpret_cast<const char*>(data), size});
+    return carefully(self, [&](GrpcConnection& connection) {
+      connection.check(nghttp2_session_consume_connection(session, size));
+      if (stream) connection.take(*stream, {reinterpret_cast<const char*>(data), size});
     });
   }
 
@@ -314,21 +324,21 @@ class GrpcConnection {
   }
 
   /// An executor may answer before it has read the whole request, so the stream may go on after the call.
-  static int on_frame(nghttp2_session* session, const nghttp2_frame* frame, void*) {
+  static int on_frame(nghttp2_session* session, const nghttp2_frame* frame, void* self) {
     GrpcStream* stream = stream_of(session, frame->hd.stream_id);
     bool last = frame->hd.flags & NGHTTP2_FLAG_END_STREAM &&
                 (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS);
-    return carefully([&] {
+    return carefully(self, [&](GrpcConnection&) {
       if (stream && last) stream->end(INTERNAL, "a call has ended without a status");
     });
   }
 
   static int on_close(nghttp2_session* session, int32_t id, uint32_t error, void* self) {
     GrpcStream* stream = stream_of(session, id);
-    return carefully([&] {
+    return carefully(self, [&](GrpcConnection& connection) {
       if (!stream) return;
       stream->end(INTERNAL, nghttp2_http2_strerror(error));
-      static_cast<GrpcConnection*>(self)->streams_.erase(id);
+      connection.streams_.erase(id);
     });
   }
 
@@ -338,6 +348,7 @@ class GrpcConnection {
 
   std::mutex mutex_;  // guards all that follows
   nghttp2_session* session_ = nullptr;
+  std::exception_ptr failure_;  // of what the library has called
   std::string unsent_;
   std::unordered_map<int32_t, std::shared_ptr<GrpcStream>> streams_;
   bool ended_ = false;
@@ -364,11 +375,12 @@ Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string 
   if (int failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found); failure != 0)
     throw std::runtime_error(gai_strerror(failure));
   std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+  const std::string authority = (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
   for (const addrinfo* address = found;; address = address->ai_next) {
     int type = address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC;
     int socket = ::socket(address->ai_family, type, address->ai_protocol);
     if (socket < 0) throw_error("socket");
-    auto connection = std::make_shared<GrpcConnection>(socket, host + ":" + port);
+    auto connection = std::make_shared<GrpcConnection>(socket, authority);
     try {
       co_await connect_socket(socket, *address, give_up);
     } catch (const std::system_error&) {
