@@ -105,6 +105,9 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
            "SELECT id FROM remote WHERE d > (SELECT min(d) FROM remote) AND ts = (SELECT max(ts) FROM remote WHERE k)",
            "SELECT id, (SELECT count(*) FROM remote WHERE b < o.id), EXISTS (SELECT 1 FROM remote WHERE s = o.id) FROM "
            "own o",
+           // From a table with more columns, in a condition that the node can't check.
+           "SELECT x.id, x.n FROM pg_class o LEFT JOIN LATERAL (SELECT id, t, coalesce(o.relnatts, 0) AS n FROM "
+           "remote) x ON length(x.t) = o.relnatts - 1 WHERE o.relname = 'own'",
        })
     compare(query);
 
