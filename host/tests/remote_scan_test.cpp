@@ -128,6 +128,18 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   cluster->session.run("RESET ALL");
 }
 
+TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
+  Session& session = cluster->session;
+  const std::string count = "SELECT count(*) FROM remote";
+  session.run("BEGIN; " + count + "; SAVEPOINT before");
+  cluster->shard(1).node.freeze();
+  EXPECT_THROW(session.run("SET LOCAL statement_timeout = 100; " + count), SqlError);
+  cluster->shard(1).node.thaw();
+  session.run("ROLLBACK TO before");
+  EXPECT_EQ(session.value(count), "4");
+  session.run("COMMIT");
+}
+
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
   for (const char* query : {
            "SELECT remote FROM remote",
