@@ -151,4 +151,14 @@ TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
     compare(query);
 }
 
+TEST_F(RemoteScan, NobodyChangesATableThroughAnyOfItsNames) {
+  cluster->session.run(
+      "CREATE TABLE whole (id int) PARTITION BY RANGE (id);"
+      "CREATE TABLE part PARTITION OF whole DEFAULT PARTITION BY RANGE (id);"
+      "CREATE TABLE piece PARTITION OF part DEFAULT");
+  cluster->place("whole", {1});
+  for (const std::string table : {"whole", "part", "piece"})
+    EXPECT_THROW(cluster->session.run("INSERT INTO " + table + " VALUES (1)"), SqlError) << table;
+}
+
 }  // namespace
