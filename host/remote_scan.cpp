@@ -191,6 +191,7 @@ void add_shard_and_keys(PlannerInfo*, Oid relation, bool, RelOptInfo* rel) {
   Relation table = relation_open(relation, NoLock);
   rel->relshardid = table->rd_rel->relshardid;
   relation_close(table, NoLock);
+  if (!rel->relshardid) return;
   ListCell* cell;
   foreach (cell, rel->indexlist) {
     IndexOptInfo* index = lfirst_node(IndexOptInfo, cell);

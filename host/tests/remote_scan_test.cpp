@@ -161,4 +161,14 @@ TEST_F(RemoteScan, NobodyChangesATableThroughAnyOfItsNames) {
     EXPECT_THROW(cluster->session.run("INSERT INTO " + table + " VALUES (1)"), SqlError) << table;
 }
 
+/// The planner looks the last key up in the primary index, as its statistics may be older.
+TEST_F(RemoteScan, LeavesTheEstimatesForTheServersOwnTablesAlone) {
+  cluster->session.run(
+      "CREATE TABLE grown (id int PRIMARY KEY) WITH (autovacuum_enabled = off);"
+      "INSERT INTO grown SELECT generate_series(1, 1000); ANALYZE grown;"
+      "INSERT INTO grown SELECT generate_series(1001, 9000)");
+  std::string plan = cluster->session.text("EXPLAIN SELECT id FROM grown WHERE id > 1000");
+  EXPECT_EQ(plan.find("rows=1 "), plan.npos) << plan;
+}
+
 }  // namespace
