@@ -23,7 +23,8 @@ static constexpr char keeper_script[] = R"sh(
     [ "$1" != "$end" ] || { wait; server=; }
   }
   while read -r name; do signal "$name"; echo; done
-  signal "$end"
+  # A background process ignores QUIT until it has a handler of its own.
+  while [ -n "$server" ] && kill -"$end" $server; do sleep 0.1; done
   rm -rf "$folder"
 )sh";
 
