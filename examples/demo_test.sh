@@ -4,7 +4,7 @@ set -uo pipefail
 demo=$1
 orders=--orders=60000  # in a smaller shop, no lookups would pay
 folder=$(mktemp -d)
-trap 'rm -rf "$folder"' EXIT
+trap 'kill $(jobs -p) 2>/dev/null; rm -rf "$folder"' EXIT
 chmod 711 "$folder"  # the server may run as another user
 mkdir "$folder/tmp"
 
