@@ -50,7 +50,7 @@ Server::Server(const Options& options) {
       {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
   auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
   for (auto end = Clock::now() + 60s; !has_said("ready to accept connections"); std::this_thread::sleep_for(5ms))
-    if (has_said("database system is shut down") || Clock::now() > end)
+    if (has_said("FATAL") || has_said("database system is shut down") || Clock::now() > end)
       throw std::runtime_error("the server hasn't started:\n" + log());
 }
 
