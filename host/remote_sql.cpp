@@ -1,6 +1,5 @@
 #include "host/remote_sql.h"
 
-#include <cmath>
 #include <cstdlib>
 #include <string_view>
 

@@ -50,6 +50,5 @@ void DatabaseProcess::start(const Program& program, int passed) {
   std::vector<std::string> arguments = {"/bin/sh",          "-c",          keeper_script, "keeper", folder_,
                                         program.empty_data, program.owner, program.end};
   arguments.insert(arguments.end(), program.command.begin(), program.command.end());
-  keeper_.reset();
   keeper_.emplace(arguments, passed);
 }
