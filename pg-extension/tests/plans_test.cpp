@@ -587,9 +587,7 @@ void replace_in_nodes(const std::string& pattern, const std::string& replacement
   Cluster& cluster = judge().cluster;
   std::string nodes = cluster.session.value("SHOW shards.nodes");
   nodes = std::regex_replace(nodes, std::regex(pattern), replacement, std::regex_constants::format_first_only);
-  cluster.server.reload("shards.nodes = '" + nodes + "'\n");
-  while (cluster.session.value("SHOW shards.nodes") != nodes)
-    ;
+  cluster.server.reload(cluster.session, "shards.nodes = '" + nodes + "'\n");
 }
 
 TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {

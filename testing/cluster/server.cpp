@@ -62,7 +62,9 @@ Server::~Server() {
   std::abort();
 }
 
-void Server::reload(const std::string& settings) {
+void Server::reload(Session& session, const std::string& settings) {
+  const std::string time = "SELECT pg_conf_load_time()", before = session.value(time);
   std::ofstream(folder() + "/postgresql.conf", std::ios::app) << settings;
   process_.signal("HUP");
+  while (session.value(time) == before) std::this_thread::sleep_for(5ms);
 }
