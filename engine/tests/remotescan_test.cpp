@@ -315,7 +315,10 @@ TEST(RemoteScan, ReportsFailuresAndGoesOn) {
 
 TEST(RemoteScan, KeepsRowsForAReaderThatTakesItsTime) {
   node().run("SET GLOBAL net_write_timeout = 1");
-  uint64_t id = spawn_task(Scan{"SELECT REPEAT('x', 200) FROM d.seq_1_to_200000", {BINARY}}.task());
+  Scan scan{"SELECT REPEAT('x', 200) FROM d.seq_1_to_200000", {BINARY}};
+  // Under another name the node gets a new connection. Those in the pool keep the time-out that they began with.
+  scan.url.replace(scan.url.find("127.0.0.1"), 9, "localhost");
+  uint64_t id = spawn_task(scan.task());
   size_t rows = 0;
   while (auto output = runtime.task_next(id, 0)) {
     if (rows == 0) std::this_thread::sleep_for(2500ms);

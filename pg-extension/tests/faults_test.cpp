@@ -338,13 +338,14 @@ TEST_F(Faults, ASpillHasRoomBesideTheFilesOfTheServer) {
 TEST_F(Faults, ATimeoutIsSeenAtOnce) {
   configure(session, endless);
   session.run("SET statement_timeout = 300");
-  auto fastest = Clock::duration::max();
-  for (int i = 0; i < 4; i++) {
+  bool at_once = false;
+  for (int tries = 0; tries < 30 && !at_once; tries++) {
     auto start = Clock::now();
     EXPECT_EQ(run(session, endless).error, "canceling statement due to statement timeout");
-    if (i > 0) fastest = std::min(fastest, Clock::now() - start);  // the first may not have come to its rows
+    // Without the signal it would take a second. The first try may not have come to its rows.
+    at_once = tries > 0 && Clock::now() - start < 800ms;
   }
-  EXPECT_LT(fastest / 1ms, 300 + 500 * slowness);
+  EXPECT_TRUE(at_once);
 }
 
 TEST_F(Faults, ABackendEndsItsQueryWhenItHasToGo) {

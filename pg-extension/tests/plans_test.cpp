@@ -251,8 +251,9 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
          some},
     });
   // With one row taken, only those are read that run ahead of it.
-  judge().configure(sql_only + "channel_size=1");
+  judge().configure("steering.own_node_cost=1000000 channel_size=1 " + sql_only);
   std::string plan = judge().explain("SELECT v FROM daily LIMIT 1", "ANALYZE");
+  EXPECT_NE(shape_of(plan).find("append("), std::string::npos) << plan;
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
 
@@ -594,6 +595,7 @@ TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
   judge().configure("steering.own_node_cost=1000000 " + hashes);
   const std::string port = std::to_string(judge().cluster.shard(1).executor.relay_port());
   replace_in_nodes(" " + port + " ", " 1 ");  // a scan that drew a shard of its own would soon ask there
+  EXPECT_EQ(error_of("SELECT 1 / 0"), "22012 division by zero");  // closes the session's connections to the nodes
   for (int run = 0; run < 10; run++)
     EXPECT_NO_THROW(judge().cluster.session.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
   replace_in_nodes(" 1 ", " " + port + " ");
