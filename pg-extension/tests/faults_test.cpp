@@ -13,6 +13,7 @@
 #include <random>
 
 #include "fixtures/small_tables.hpp"
+#include "testing/comes_true.hpp"
 
 namespace {
 
@@ -223,11 +224,6 @@ class Faults : public testing::Test {
       SCOPED_TRACE(fault.name + ", shard " + std::to_string(shard) + ": " + query.sql);
       ended += suffer(fault, query, cluster->shard(shard), std::uniform_real_distribution()(random));
     }
-  }
-
-  static bool comes_true(const std::function<bool()>& condition) {
-    for (auto end = Clock::now() + 30s; !condition() && Clock::now() < end;) std::this_thread::sleep_for(20ms);
-    return condition();
   }
 
   /// Sets a soft limit of a backend, by an option of prlimit(1). Only the server's user may do that.
