@@ -20,7 +20,6 @@ using namespace engine;
 using namespace std::literals;
 using enum ColumnType;
 using Clock = std::chrono::steady_clock;
-using Texts = std::vector<std::string>;
 
 namespace {
 
