@@ -286,7 +286,7 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
   for (const Fault& fault : faults) suffer(fault, rounds ? std::stoi(rounds) : 1);
 
   EXPECT_TRUE(comes_true([] { return tasks_of_executors() == 0; }));
-  // The pools keep as many connections as were ever in use at once, and a frozen executor is sent ten heartbeats.
+  // The pools keep as many connections as were ever in use at once, and faults can make more of them overlap.
   Holdings after(session);
   EXPECT_LE(after.descriptors, before.descriptors + 20);
   EXPECT_LE(after.threads, 64 + 10);  // the pool grows to 64, and some others watch and wait

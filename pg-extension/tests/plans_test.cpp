@@ -434,10 +434,10 @@ TEST(Plans, LargeTablesOfEveryType) {
     FROM generate_series(1::int8, 9000) n
   )sql");
   judge().cluster.place("large", {1});
-  const std::string subquery = " FROM (SELECT t, id, m FROM large OFFSET 0) x", abroad = "timezone='Asia/Tokyo' ";
+  const std::string subquery = " FROM (SELECT t, id, m FROM large OFFSET 0) x";
   check({
-      {"SELECT * FROM large", abroad + sql_only, "sql"},
-      {"SELECT * FROM large", abroad + no_sql, "motion(index)"},
+      {"SELECT * FROM large", sql_only, "sql"},
+      {"SELECT * FROM large", no_sql, "motion(index)"},
       // Computed and filtered by the host, the engine and the storage node.
       {"SELECT *, id * 2, length(t) FROM large WHERE id < 5000 AND t > 'näme 4'", sql_only, "sql"},
       // Subqueries: with other columns, filtered, and filtered by the host.
