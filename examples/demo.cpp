@@ -61,11 +61,7 @@ using Clock = std::chrono::steady_clock;
 
 double seconds_since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
 
-constexpr int bold = 1;
-
-std::string styled(int style, const std::string& text) {
-  return isatty(STDOUT_FILENO) ? "\033[" + std::to_string(style) + "m" + text + "\033[0m" : text;
-}
+std::string bold(const std::string& text) { return isatty(STDOUT_FILENO) ? "\033[1m" + text + "\033[0m" : text; }
 
 /// Of a text without wide characters.
 size_t width_of(const std::string& text) {
@@ -145,7 +141,7 @@ std::string gist_of(const std::string& error) {
 
 /// False if the statement fails.
 bool show(Session& session, const std::string& sql) try {
-  std::printf("%s\n\n", styled(bold, sql).c_str());
+  std::printf("%s\n\n", bold(sql).c_str());
   if (is_query(sql)) std::printf("%s\n", session.text("EXPLAIN (ANALYZE, COSTS off) " + sql).c_str());
   auto start = Clock::now();
   Rows result = session.run(sql);
@@ -210,12 +206,12 @@ int main(int argc, char** argv) try {
   arguments.erase(arguments.begin());
   std::string orders = take_orders(arguments);
 
-  bool terminal = !psql || isatty(STDIN_FILENO);
-  if (terminal) std::printf("Starting PostgreSQL and two shards, and filling a shop ... ");
+  bool tell_progress = !psql || isatty(STDIN_FILENO);
+  if (tell_progress) std::printf("Starting PostgreSQL and two shards, and filling a shop ... ");
   auto start = Clock::now();
   Cluster cluster;
   open_shop(cluster, orders);
-  if (terminal) std::printf("ready after %.1f s.\n%s", seconds_since(start), tables);
+  if (tell_progress) std::printf("ready after %.1f s.\n%s", seconds_since(start), tables);
   return psql ? run_psql(cluster.server.address(), arguments) : run(cluster.session, arguments);
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());

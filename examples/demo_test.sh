@@ -4,7 +4,7 @@ set -uo pipefail
 demo=$1
 orders=--orders=60000  # in a smaller shop, no lookups would pay
 folder=$(mktemp -d)
-trap 'rm -rf "$folder"' EXIT
+trap 'kill $(jobs -p) 2>/dev/null; rm -rf "$folder"' EXIT
 chmod 711 "$folder"  # the server may run as another user
 mkdir "$folder/tmp"
 
@@ -48,7 +48,7 @@ run "SET extension.enable_custom_planner = off" "SELECT count(*) FROM items" || 
 shows '^ +1000$' && ! shows 'Pipelined|CustomRemote' || fail "a query without the engine"
 nothing_is_left || fail "left at the end: $(leftovers)"
 
-TMPDIR=$folder/tmp "$demo" psql "$orders" -At <<<"SELECT name FROM items WHERE id = 7; INSERT INTO items VALUES (0);" \
+TMPDIR=$folder/tmp "$demo" psql --orders=1 -At <<<"SELECT name FROM items WHERE id = 7; INSERT INTO items VALUES (0);" \
   >"$folder/out" 2>"$folder/err" || fail "psql"
 shows '^green chair$' || fail "the answer of psql"
 grep -q 'can only be read' "$folder/err" || fail "a table on a shard can be changed"

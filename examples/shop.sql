@@ -11,7 +11,7 @@ INSERT INTO customers
 SELECT id, one_of(1, id, '{Amara,Bruno,Chen,Dana,Emil,Farah,Goran,Hana,Ines,Jonas,Kofi,Lena,Milo,Noor,Otto,Priya,Zoë}')
            || ' ' || one_of(2, id, '{Berg,Costa,Diallo,Haddad,Ito,Jensen,Kaya,Lopez,Novak,Okafor,Park,Rossi,Weiß}'),
        one_of(3, id, '{Brazil,Canada,Ghana,India,Japan,Norway,Spain}')
-FROM generate_series(1, current_setting('shop.orders')::int / 20) id;
+FROM generate_series(1, greatest(1, current_setting('shop.orders')::int / 20)) id;
 
 CREATE TABLE items (id int PRIMARY KEY, name varchar(20), price int);
 INSERT INTO items
@@ -25,7 +25,7 @@ CREATE TABLE old_orders PARTITION OF orders FOR VALUES FROM (MINVALUE) TO ('2024
 CREATE TABLE new_orders PARTITION OF orders FOR VALUES FROM ('2024-07-01') TO (MAXVALUE);
 INSERT INTO orders
 SELECT id, date '2023-01-01' + ((id - 1)::int8 * 1096 / current_setting('shop.orders')::int)::int,
-       1 + dice(6, id, current_setting('shop.orders')::int / 20), item, pieces, pieces * price_of(item),
+       1 + dice(6, id, (SELECT count(*)::int FROM customers)), item, pieces, pieces * price_of(item),
        one_of(9, id, '{collected,courier,post}')
 FROM (SELECT id, 1 + dice(7, id, 1000) AS item, 1 + dice(8, id, 5) AS pieces
       FROM generate_series(1, current_setting('shop.orders')::int) id) AS made;

@@ -16,8 +16,9 @@
 extern "C" {
 #include <postgres.h>
 
-// The two fields that say where a table's rows are, and one that tells the primary key. PostgreSQL uses none of them
-// for the tables of a shard; `relrewrite` is kept in the catalogue, so the shard of a table is too.
+// The two fields that say where a table's rows are, and one that tells the primary key. For the tables of a shard,
+// PostgreSQL uses only the last: it doesn't look the ends of a column up in such an index. `relrewrite` is kept in the
+// catalogue, so the shard of a table is too.
 #define relrewrite relshardid
 #include <catalog/pg_class.h>
 #undef relrewrite

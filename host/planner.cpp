@@ -81,8 +81,8 @@ void expand_indexqual_conditions(IndexOptInfo*, List* indexclauses, List* indexc
 }
 
 bool check_index_only(PlannerInfo*, RelOptInfo* rel, IndexOptInfo* index) {
-  if (index->indisprimary && rel->relshardid != InvalidOid) return true;  // storage nodes keep the rows there
-  if (index->relam != BTREE_AM_OID) return false;                         // a hash index has only the hashes
+  if (index->indisprimary) return true;            // storage nodes keep the rows there
+  if (index->relam != BTREE_AM_OID) return false;  // a hash index has only the hashes
   Bitmapset *needed = nullptr, *stored = nullptr;
   pull_varattnos(reinterpret_cast<Node*>(rel->reltarget->exprs), rel->relid, &needed);
   ListCell* cell;

@@ -16,9 +16,7 @@ bool answer_from_copy;
 
 // ---- path and plan ----
 
-Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses, List*);
 Node* create_state(CustomScan* plan);
-constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
 constexpr CustomScanMethods scan_methods = {"Remote Scan", create_state};
 
 /// The planner asks for all columns where it takes them to be at hand, and for none where it will set a list of its
@@ -56,6 +54,7 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
   return &plan->scan.plan;
 }
 
+constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
 constexpr Cost statement_cost = 100;  // of sending one to a storage node and waiting for its answer
 constexpr Cost byte_cost = 0.001;     // of the way over the network
 
@@ -99,8 +98,6 @@ struct RemoteScanState : CustomScanState {
 };
 
 RemoteScanState* as_remote(CustomScanState* node) { return static_cast<RemoteScanState*>(node); }
-
-Node* create_state(CustomScan*);
 
 void begin_scan(CustomScanState* node, EState* estate, int) {
   RemoteScanState* state = as_remote(node);
@@ -191,6 +188,7 @@ void add_shard_and_keys(PlannerInfo*, Oid relation, bool, RelOptInfo* rel) {
   Relation table = relation_open(relation, NoLock);
   rel->relshardid = table->rd_rel->relshardid;
   relation_close(table, NoLock);
+  if (!rel->relshardid) return;
   ListCell* cell;
   foreach (cell, rel->indexlist) {
     IndexOptInfo* index = lfirst_node(IndexOptInfo, cell);

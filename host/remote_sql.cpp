@@ -1,6 +1,5 @@
 #include "host/remote_sql.h"
 
-#include <cmath>
 #include <cstdlib>
 #include <string_view>
 
@@ -172,13 +171,14 @@ List* append_filter(Sql* sql, List* clauses) {
 
 // ---- the whole statement ----
 
-/// The columns that the node's target list and its own quals want; where there are none, a number for each row.
-List* columns_to_read(List* tlist, List* quals) {
+/// The columns that the node's target list and its own quals want; where there are none, a number for each row. Those
+/// of outer relations are parameters by the time the scan runs.
+List* columns_to_read(Index relid, List* tlist, List* quals) {
   List* columns = NIL;
   ListCell* cell;
   for (List* exprs : {tlist, quals})
     foreach (cell, pull_var_clause(reinterpret_cast<Node*>(exprs), PVC_RECURSE_PLACEHOLDERS | PVC_RECURSE_AGGREGATES))
-      columns = list_append_unique(columns, lfirst(cell));
+      if (lfirst_node(Var, cell)->varno == int(relid)) columns = list_append_unique(columns, lfirst(cell));
   return columns ? columns : list_make1(makeConst(INT4OID, -1, InvalidOid, 4, Int32GetDatum(1), false, true));
 }
 
@@ -195,7 +195,7 @@ void write_remote_sql(RemotePlan* plan, Oid relation) {
   Sql where = {{}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;
   initStringInfo(&where.text);
   plan->scan.plan.qual = append_filter(&where, plan->scan.plan.qual);
-  plan->scan_list = columns_to_read(plan->scan.plan.targetlist, plan->scan.plan.qual);
+  plan->scan_list = columns_to_read(plan->scan.scanrelid, plan->scan.plan.targetlist, plan->scan.plan.qual);
 
   initStringInfo(&select.text);
   const char* separator = "SELECT ";

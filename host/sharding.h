@@ -22,14 +22,14 @@ Oid GetShardMasterNodeId(Oid shard);
 /// False when the node isn't known; the record is untouched then.
 bool FindCachedShardNode(Oid shard, Oid node, Shard_node_t* record);
 
-/// The server's own transactions on storage nodes. They end with the session's.
+/// The session's connection to a storage node. A transaction there ends with the session's.
 struct AsyncStmtInfo {
   struct st_mysql* conn;
 };
 void force_start_transaction(Oid shard, Oid node, bool is_write);
 AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node, bool will_write, bool request_connection);
 
-/// What moving rows between nodes costs beside the way.
+/// What every motion costs, however few rows it moves.
 extern double net_motion_penalty;
 
 /// SQL for the storage node of a table. The planner goes by the path's `pathtype`; no path of PostgreSQL has this tag.
@@ -49,6 +49,6 @@ struct RemotePlan : CustomScan {
 /// `schema`.`table`.`column`, as far as they are given.
 char* make_qualified_name(Oid schema, const char* relation, const char* column);
 
-/// Storage nodes have another name for the order by bytes, which may be the database's own.
+/// The collation's name on storage nodes. The order by bytes, which may be the database's default, has another there.
 const char* collation_on_nodes(Oid collation);
 #define get_collation_name collation_on_nodes

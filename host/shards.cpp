@@ -30,7 +30,7 @@ struct Connection : AsyncStmtInfo {
   Oid shard;
   Connection* next;
 };
-/// They serve one statement after the other.
+/// One for each shard that the session has used. It serves one statement after the other.
 Connection* connections;
 
 void drop(Connection** link) {
@@ -54,13 +54,14 @@ void end_transactions(XactEvent event, void*) {
 }  // namespace
 
 Oid GetRandomShard() {
-  int count = 0;
-  find_node([&](const Shard_node_t&) { return ++count, false; });
-  if (count == 0) elog(ERROR, "there are no shards");
-  Oid shard = InvalidOid;
-  int chosen = rand() % count;
-  find_node([&](const Shard_node_t& node) { return shard = node.shard_id, chosen-- == 0; });
-  return shard;
+  Oid chosen = InvalidOid;
+  int seen = 0;
+  find_node([&](const Shard_node_t& node) {
+    if (rand() % ++seen == 0) chosen = node.shard_id;  // so each is as likely as the others
+    return false;
+  });
+  if (seen == 0) elog(ERROR, "there are no shards");
+  return chosen;
 }
 
 Oid GetShardMasterNodeId(Oid shard) { return shard; }
@@ -116,7 +117,7 @@ const char* collation_on_nodes(Oid collation) {
 void define_shards() {
   DefineCustomStringVariable("shards.nodes", "The storage nodes: SHARD HOST PORT USER PASSWORD, ...", nullptr,
                              &shard_nodes, "", PGC_SIGHUP, GUC_SUPERUSER_ONLY, nullptr, nullptr, nullptr);
-  DefineCustomRealVariable("net_motion_penalty", "What moving rows between nodes costs beside the way.", nullptr,
+  DefineCustomRealVariable("net_motion_penalty", "What every motion costs, however few rows it moves.", nullptr,
                            &net_motion_penalty, 100, 0, 1e10, PGC_USERSET, 0, nullptr, nullptr, nullptr);
   RegisterXactCallback(end_transactions, nullptr);
 }

@@ -44,8 +44,9 @@ MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_nam
 void disconnect(MYSQL* connection) { mysql_close(connection); }
 
 bool is_open(MYSQL* connection) {
-  pollfd farewell = {mysql_get_socket(connection), POLLIN, 0};  // a node never speaks first
-  return poll(&farewell, 1, 0) == 0;
+  my_socket socket = mysql_get_socket(connection);  // negative once the library has given up on the node
+  pollfd farewell = {socket, POLLIN, 0};            // a node never speaks first
+  return socket >= 0 && poll(&farewell, 1, 0) == 0;
 }
 
 void start_transaction(MYSQL* connection) {

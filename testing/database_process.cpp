@@ -23,7 +23,8 @@ static constexpr char keeper_script[] = R"sh(
     [ "$1" != "$end" ] || { wait; server=; }
   }
   while read -r name; do signal "$name"; echo; done
-  signal "$end"
+  # A background process ignores QUIT until it has a handler of its own.
+  while [ -n "$server" ] && kill -"$end" $server; do sleep 0.1; done
   rm -rf "$folder"
 )sh";
 
@@ -49,6 +50,5 @@ void DatabaseProcess::start(const Program& program, int passed) {
   std::vector<std::string> arguments = {"/bin/sh",          "-c",          keeper_script, "keeper", folder_,
                                         program.empty_data, program.owner, program.end};
   arguments.insert(arguments.end(), program.command.begin(), program.command.end());
-  keeper_.reset();
   keeper_.emplace(arguments, passed);
 }

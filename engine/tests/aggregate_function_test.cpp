@@ -8,7 +8,6 @@
 
 using namespace engine;
 using enum ColumnType;
-using Texts = std::vector<std::string>;
 
 namespace {
 

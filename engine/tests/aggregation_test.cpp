@@ -17,7 +17,6 @@
 
 using namespace engine;
 using enum ColumnType;
-using Texts = std::vector<std::string>;
 
 namespace {
 

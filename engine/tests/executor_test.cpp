@@ -13,13 +13,13 @@
 #include "plan/seqscan.hpp"
 #include "scalar/param.hpp"
 #include "storage/connection.hpp"
+#include "testing/comes_true.hpp"
 #include "testing/remote_executor.hpp"
 
 using namespace engine;
 using namespace std::literals;
 using enum ColumnType;
 using Clock = std::chrono::steady_clock;
-using Texts = std::vector<std::string>;
 
 namespace {
 
@@ -78,13 +78,6 @@ Texts fetch(uint64_t id) {
 }
 
 bool contains(const std::string& text, std::string_view part) { return text.find(part) != text.npos; }
-
-template <class Condition>
-bool comes_true(Condition condition) {
-  for (auto end = Clock::now() + 20s; Clock::now() < end; std::this_thread::sleep_for(20ms))
-    if (condition()) return true;
-  return false;
-}
 
 struct ExecutorTest : testing::Test {
   RemoteExecutor executor{node()};

@@ -17,7 +17,6 @@
 using namespace engine;
 using enum ColumnType;
 using enum JoinType;
-using Texts = std::vector<std::string>;
 namespace fs = std::filesystem;
 
 namespace {

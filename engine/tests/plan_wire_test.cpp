@@ -12,7 +12,6 @@
 #include "testing/remote_executor.hpp"
 
 using namespace engine;
-using Texts = std::vector<std::string>;
 
 namespace {
 

@@ -7,10 +7,8 @@
 #include <set>
 #include <thread>
 
-#include "column/block_text.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/rows.hpp"
-#include "plan/project.hpp"
 #include "scalar/param.hpp"
 #include "storage/connection.hpp"
 #include "storage/url.hpp"
@@ -315,7 +313,10 @@ TEST(RemoteScan, ReportsFailuresAndGoesOn) {
 
 TEST(RemoteScan, KeepsRowsForAReaderThatTakesItsTime) {
   node().run("SET GLOBAL net_write_timeout = 1");
-  uint64_t id = spawn_task(Scan{"SELECT REPEAT('x', 200) FROM d.seq_1_to_200000", {BINARY}}.task());
+  Scan scan{"SELECT REPEAT('x', 200) FROM d.seq_1_to_200000", {BINARY}};
+  // Under another name the node gets a new connection. Those in the pool keep the time-out that they began with.
+  scan.url.replace(scan.url.find("127.0.0.1"), 9, "localhost");
+  uint64_t id = spawn_task(scan.task());
   size_t rows = 0;
   while (auto output = runtime.task_next(id, 0)) {
     if (rows == 0) std::this_thread::sleep_for(2500ms);
@@ -400,88 +401,4 @@ TEST(StorageUrl, TellsNoPassword) {
   run({"SELECT 1", {INT4}});
   std::string log = testing::internal::GetCapturedStderr(), port = std::to_string(node().port());
   EXPECT_NE(log.find("] execute query: \"SELECT 1\" on \"mysql://127.0.0.1:" + port + "//\"\n"), log.npos) << log;
-}
-
-TEST(Projection, FiltersAndProjectsItsInput) {
-  auto compare = [](Expr left, Expr right) { return call("<(int4,int4)", {left, right}, BOOL); };
-  auto number = [](int32_t value) { return constant({INT4, value}); };
-  Expr input = var(1, INT4);
-  struct Case {
-    std::optional<Expr> quals;
-    std::optional<ExprList> targetlist;
-    std::vector<std::vector<int32_t>> expected;
-  };
-  const Case cases[] = {
-      {{}, {}, {{1, 2, 3}, {4, 5, 6}}},
-      {compare(number(2), input), {}, {{3}, {4, 5, 6}}},
-      {compare(number(6), input), {}, {{}, {}}},
-      {compare(input, std::make_shared<Constant>(std::nullopt, INT4)), {}, {{}, {}}},
-      {{}, ExprList{number(7), input}, {{7, 7, 7}, {7, 7, 7}}},
-      {compare(number(1), input), ExprList{call("-(int4,int4)", {input, number(1)}, INT4)}, {{1, 2}, {3, 4, 5}}},
-  };
-  const DataBlock source[] = {int4_block({1, 2, 3}), int4_block({4, 5, 6})};
-  for (const Case& c : cases) {
-    std::optional<uint64_t> limit;
-    auto projection = std::make_unique<Projection>();
-    projection->quals = c.quals;
-    projection->targetlist = c.targetlist;
-    Task middle = task(std::move(projection));
-    middle.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
-      limit = ctx.row_limit;
-      for (const DataBlock& block : source) co_await send(ctx, block);
-    }));
-    Task root = task([](PlanExecuteContext& ctx) -> Async<void> {
-      ctx.row_limit = 100;
-      co_await pass_on(ctx);
-    });
-    root.add(std::move(middle));
-    std::vector<std::vector<int32_t>> seen;
-    for (const DataBlock& block : run_task(std::move(root))) seen.push_back(numbers({block}));
-    EXPECT_EQ(seen, c.expected);
-    EXPECT_EQ(limit.has_value(), !c.quals);
-  }
-}
-
-TEST(Projection, ALongTextForAllRowsMakesShortBlocks) {
-  constexpr size_t rows = 4096;
-  const std::string text(600 << 10, 'x');  // so many would take over 2 GiB
-  auto projection = std::make_unique<Projection>();
-  projection->targetlist = {var(1, INT4), constant({BINARY, text})};
-  Task plan = task(std::move(projection));
-  std::vector<int32_t> expected(rows);
-  std::iota(expected.begin(), expected.end(), 0);
-  plan.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
-    MutableColumn numbers(INT4);
-    for (int32_t number : expected) numbers.push(number);
-    co_await send(ctx, DataBlock::from_builders({&numbers, 1}));
-  }));
-  std::vector<DataBlock> blocks = run_task(std::move(plan));
-  EXPECT_EQ(numbers(blocks), expected);
-  for (const DataBlock& block : blocks) {
-    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
-    EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[block.num_rows() - 1] == text);
-  }
-}
-
-TEST(Projection, DropsWhatArrivesAfterTheCancel) {
-  const DataBlock block = int4_block({1});
-  int received = 0;
-  Task projection = task(std::make_unique<Projection>());
-  projection.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
-    co_await send(ctx, block);
-    while (!ctx.session->canceled()) co_await sleep_for(1ms);
-    co_await send(ctx, block);
-  }));
-  Task root = task([&](PlanExecuteContext& ctx) -> Async<void> {
-    Input input = co_await start_child(ctx);
-    while (auto item = co_await input.next()) {
-      EXPECT_EQ(block_of(std::move(*item)).block.num_rows(), 1u);
-      received++;
-      co_await sleep_for(10ms);  // the projection waits for the next block by now
-      ctx.session->cancel();
-    }
-  });
-  root.add(std::move(projection));
-  run_task(std::move(root));
-  EXPECT_EQ(received, 1);
 }

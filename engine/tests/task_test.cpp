@@ -304,9 +304,9 @@ TEST(Session, KnowsItsRemoteTasks) {
   session->remove_remote_task("node", 1);
   session->remove_remote_task("elsewhere", 1);
   EXPECT_EQ(session->remote_tasks(), (Session::RemoteTasks{{"node", {2}}}));  // and its heartbeats go on
-  size_t live = manager.live_sessions().size();
+  const std::string id = other->id;
   other.reset();
-  EXPECT_EQ(manager.live_sessions().size(), live - 1);
+  for (const auto& live : manager.live_sessions()) EXPECT_NE(live->id, id);
 }
 
 TEST(TaskOutput, ReadsWhatRemoteExecutorsSend) {

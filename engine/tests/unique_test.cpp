@@ -10,8 +10,6 @@ using enum ColumnType;
 
 namespace {
 
-using Texts = std::vector<std::string>;
-
 /// Of the input's columns the keys are the third, in which case doesn't count, and the first.
 Unique unique() {
   Unique node;

@@ -16,7 +16,6 @@
 #include "fixtures/resource_limit.hpp"
 #include "fixtures/rows.hpp"
 #include "plan/project.hpp"
-#include "scalar/boolexpr.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -160,26 +159,6 @@ TEST(Workers, CountTheirRowsForTheNodeAlsoWhenItIsCutOff) {
   uint64_t id = spawn_task(std::move(node), {.instrument = true});
   for (int i = 0; i < 20; i++) runtime.task_next(id, 0);
   runtime.task_end(id, [](Session& session) { EXPECT_EQ(session.get_instrument(1)->ntuples, 20u); });
-}
-
-TEST(Projection, ARescanDoesNotWaitForASilentSource) {
-  uint64_t id = spawn_task(task_of(Projection(), {}, task_of(Projection(), {}, count_to(1, Then::Waits))));
-  for (int run = 0; run < 3; run++) {
-    EXPECT_TRUE(runtime.task_next(id, 0));
-    runtime.task_exec(id);
-  }
-  runtime.task_end(id);
-}
-
-TEST(Projection, AsksALaterClauseOnlyForRowsThatPassed) {
-  Types types{INT4, INT4, INT4};
-  Expr quotient = call("/(int4,int4)", {var(2, INT4), var(3, INT4)}, INT4);
-  Projection node;
-  node.quals = std::make_shared<ScalarBool>(ExprList{call(">(int4,int4)", {var(1, INT4), literal(INT4, "0")}),
-                                                     call(">(int4,int4)", {quotient, literal(INT4, "1")})},
-                                            BoolType::AND);
-  Task rows = source(types, blocks_of(types, rows_from(types, {"1|10|2", "null|10|0", "0|10|0", "1|1|1", "1|null|1"})));
-  EXPECT_EQ(row_texts(rows_of(run_task(task_of(node, types, std::move(rows))))), std::vector<std::string>{"1|10|2"});
 }
 
 TEST(Pool, BusyCoroutinesLetOthersRun) {

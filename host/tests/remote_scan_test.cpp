@@ -105,6 +105,9 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
            "SELECT id FROM remote WHERE d > (SELECT min(d) FROM remote) AND ts = (SELECT max(ts) FROM remote WHERE k)",
            "SELECT id, (SELECT count(*) FROM remote WHERE b < o.id), EXISTS (SELECT 1 FROM remote WHERE s = o.id) FROM "
            "own o",
+           // From a table with more columns, in a condition that the node can't check.
+           "SELECT x.id, x.n FROM pg_class o LEFT JOIN LATERAL (SELECT id, t, coalesce(o.relnatts, 0) AS n FROM "
+           "remote) x ON length(x.t) = o.relnatts - 1 WHERE o.relname = 'own'",
        })
     compare(query);
 
@@ -125,6 +128,18 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   cluster->session.run("RESET ALL");
 }
 
+TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
+  Session& session = cluster->session;
+  const std::string count = "SELECT count(*) FROM remote";
+  session.run("BEGIN; " + count + "; SAVEPOINT before");
+  cluster->shard(1).node.freeze();
+  EXPECT_THROW(session.run("SET LOCAL statement_timeout = 100; " + count), SqlError);
+  cluster->shard(1).node.thaw();
+  session.run("ROLLBACK TO before");
+  EXPECT_EQ(session.value(count), "4");
+  session.run("COMMIT");
+}
+
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
   for (const char* query : {
            "SELECT remote FROM remote",
@@ -134,6 +149,26 @@ TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
            "SELECT count(*), count(r) FROM remote",
        })
     compare(query);
+}
+
+TEST_F(RemoteScan, NobodyChangesATableThroughAnyOfItsNames) {
+  cluster->session.run(
+      "CREATE TABLE whole (id int) PARTITION BY RANGE (id);"
+      "CREATE TABLE part PARTITION OF whole DEFAULT PARTITION BY RANGE (id);"
+      "CREATE TABLE piece PARTITION OF part DEFAULT");
+  cluster->place("whole", {1});
+  for (const std::string table : {"whole", "part", "piece"})
+    EXPECT_THROW(cluster->session.run("INSERT INTO " + table + " VALUES (1)"), SqlError) << table;
+}
+
+/// The planner looks the last key up in the primary index, as its statistics may be older.
+TEST_F(RemoteScan, LeavesTheEstimatesForTheServersOwnTablesAlone) {
+  cluster->session.run(
+      "CREATE TABLE grown (id int PRIMARY KEY) WITH (autovacuum_enabled = off);"
+      "INSERT INTO grown SELECT generate_series(1, 1000); ANALYZE grown;"
+      "INSERT INTO grown SELECT generate_series(1001, 9000)");
+  std::string plan = cluster->session.text("EXPLAIN SELECT id FROM grown WHERE id > 1000");
+  EXPECT_EQ(plan.find("rows=1 "), plan.npos) << plan;
 }
 
 }  // namespace

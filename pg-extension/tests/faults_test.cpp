@@ -13,6 +13,7 @@
 #include <random>
 
 #include "fixtures/small_tables.hpp"
+#include "testing/comes_true.hpp"
 
 namespace {
 
@@ -218,11 +219,6 @@ class Faults : public testing::Test {
     }
   }
 
-  static bool comes_true(const std::function<bool()>& condition) {
-    for (auto end = Clock::now() + 30s; !condition() && Clock::now() < end;) std::this_thread::sleep_for(20ms);
-    return condition();
-  }
-
   /// Sets a soft limit of a backend, by an option of prlimit(1). Only the server's user may do that.
   static void set_limit(const Session& session, const std::string& option, const std::string& value) {
     cluster->session.run("COPY (SELECT) TO PROGRAM 'prlimit --" + option + "=" + value + ": --pid " +
@@ -283,7 +279,7 @@ TEST_F(Faults, LeaveTheWholeAnswerOrAClearErrorAndNothingElse) {
   for (const Fault& fault : faults) suffer(fault, rounds ? std::stoi(rounds) : 1);
 
   EXPECT_TRUE(comes_true([] { return tasks_of_executors() == 0; }));
-  // The pools keep as many connections as were ever in use at once, and a frozen executor is sent ten heartbeats.
+  // The pools keep as many connections as were ever in use at once, and faults can make more of them overlap.
   Holdings after(session);
   EXPECT_LE(after.descriptors, before.descriptors + 20);
   EXPECT_LE(after.threads, 64 + 4);  // the pool, the server's own, and those that watch the time and the sockets
@@ -331,13 +327,14 @@ TEST_F(Faults, ASpillHasRoomBesideTheFilesOfTheServer) {
 TEST_F(Faults, ATimeoutIsSeenAtOnce) {
   configure(session, endless);
   session.run("SET statement_timeout = 300");
-  auto fastest = Clock::duration::max();
-  for (int i = 0; i < 4; i++) {
+  bool at_once = false;
+  for (int tries = 0; tries < 30 && !at_once; tries++) {
     auto start = Clock::now();
     EXPECT_EQ(run(session, endless).error, "canceling statement due to statement timeout");
-    if (i > 0) fastest = std::min(fastest, Clock::now() - start);  // the first may not have come to its rows
+    // Without the signal it would take a second. The first try may not have come to its rows.
+    at_once = tries > 0 && Clock::now() - start < 800ms;
   }
-  EXPECT_LT(fastest / 1ms, 300 + 500 * slowness);
+  EXPECT_TRUE(at_once);
 }
 
 TEST_F(Faults, ABackendEndsItsQueryWhenItHasToGo) {

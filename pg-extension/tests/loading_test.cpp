@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <map>
 #include <thread>
 
 #include "testing/cluster/cluster.hpp"
@@ -57,9 +58,8 @@ TEST(Settings, ComeFromTheConfigurationFileAndFollowIt) {
   EXPECT_EQ(session.value("SHOW extension.channel_size"), "11");
   EXPECT_EQ(session.value("SHOW extension.data_dir"), "/var/tmp");
   // What can't be is left out, and the server goes on.
-  server.reload("extension.enable_jemalloc_profile = on\nextension.channel_size = 12\n");
-  while (session.value("SHOW extension.channel_size") != "12")
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  server.reload(session, "extension.enable_jemalloc_profile = on\nextension.channel_size = 12\n");
+  EXPECT_EQ(session.value("SHOW extension.channel_size"), "12");
   EXPECT_EQ(session.value("SHOW extension.enable_jemalloc_profile"), "off");
   EXPECT_EQ(Session(server.address()).value("SHOW extension.channel_size"), "12");
 }

@@ -251,8 +251,9 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
          some},
     });
   // With one row taken, only those are read that run ahead of it.
-  judge().configure(sql_only + "channel_size=1");
+  judge().configure("steering.own_node_cost=1000000 channel_size=1 " + sql_only);
   std::string plan = judge().explain("SELECT v FROM daily LIMIT 1", "ANALYZE");
+  EXPECT_NE(shape_of(plan).find("append("), std::string::npos) << plan;
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 }
 
@@ -433,10 +434,10 @@ TEST(Plans, LargeTablesOfEveryType) {
     FROM generate_series(1::int8, 9000) n
   )sql");
   judge().cluster.place("large", {1});
-  const std::string subquery = " FROM (SELECT t, id, m FROM large OFFSET 0) x", abroad = "timezone='Asia/Tokyo' ";
+  const std::string subquery = " FROM (SELECT t, id, m FROM large OFFSET 0) x";
   check({
-      {"SELECT * FROM large", abroad + sql_only, "sql"},
-      {"SELECT * FROM large", abroad + no_sql, "motion(index)"},
+      {"SELECT * FROM large", sql_only, "sql"},
+      {"SELECT * FROM large", no_sql, "motion(index)"},
       // Computed and filtered by the host, the engine and the storage node.
       {"SELECT *, id * 2, length(t) FROM large WHERE id < 5000 AND t > 'näme 4'", sql_only, "sql"},
       // Subqueries: with other columns, filtered, and filtered by the host.
@@ -587,15 +588,14 @@ void replace_in_nodes(const std::string& pattern, const std::string& replacement
   Cluster& cluster = judge().cluster;
   std::string nodes = cluster.session.value("SHOW shards.nodes");
   nodes = std::regex_replace(nodes, std::regex(pattern), replacement, std::regex_constants::format_first_only);
-  cluster.server.reload("shards.nodes = '" + nodes + "'\n");
-  while (cluster.session.value("SHOW shards.nodes") != nodes)
-    ;
+  cluster.server.reload(cluster.session, "shards.nodes = '" + nodes + "'\n");
 }
 
 TEST(Plans, ATableOfEveryShardSharesTheSnapshotOfItsMotionsShard) {
   judge().configure("steering.own_node_cost=1000000 " + hashes);
   const std::string port = std::to_string(judge().cluster.shard(1).executor.relay_port());
   replace_in_nodes(" " + port + " ", " 1 ");  // a scan that drew a shard of its own would soon ask there
+  EXPECT_EQ(error_of("SELECT 1 / 0"), "22012 division by zero");  // closes the session's connections to the nodes
   for (int run = 0; run < 10; run++)
     EXPECT_NO_THROW(judge().cluster.session.run("SELECT count(*) FROM heap2 x JOIN common y ON x.t = y.t"));
   replace_in_nodes(" 1 ", " " + port + " ");

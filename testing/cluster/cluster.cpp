@@ -94,18 +94,17 @@ void Cluster::place(const std::string& table, const std::vector<unsigned>& shard
     query.replace(at, placeholder.size(), "'" + table + "'::regclass");
   std::vector<Piece> pieces;
   std::string marks;
-  auto forbid_changes = [&](const std::string& name) {
-    marks += "CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " + name +
-             " EXECUTE FUNCTION refuse();";
-  };
   auto shard_of = [&](size_t piece) { return shards[piece % shards.size()]; };
   for (const auto& row : session.run(query).rows) {
     const Piece& piece = pieces.emplace_back(row);
     marks += "UPDATE pg_class SET relrewrite = " + std::to_string(shard_of(pieces.size() - 1)) +
              " WHERE oid = " + piece.oid + ";";
-    forbid_changes(piece.server_name());
   }
-  if (pieces.size() > 1) forbid_changes(table);
+  // Such a trigger sees only the statements that name its table.
+  for (const auto& row :
+       session.run("SELECT '" + table + "'::regclass UNION SELECT relid FROM pg_partition_tree('" + table + "')").rows)
+    marks += "CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE OR TRUNCATE ON " + *row[0] +
+             " EXECUTE FUNCTION refuse();";
 
   std::atomic<size_t> next = 0;
   auto copy_pieces = [&](Session& from) {

@@ -10,9 +10,6 @@
 #include "testing/remote_executor.hpp"
 
 class Cluster {
- private:
-  struct Shards;
-
  public:
   /// The shard of a table that all shards have.
   static constexpr unsigned everywhere = 2147483647;

@@ -1,7 +1,8 @@
 #!/bin/sh
-# make_empty_server.sh FOLDER: the data of a server without tables. PostgreSQL refuses root.
+# make_empty_server.sh FOLDER POSTGRESQL: the data of a server without tables. PostgreSQL refuses root.
 set -e
 folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
 if [ "$(id -u)" -eq 0 ]; then
   chown nobody "$folder"
   as_user='setpriv --reuid=nobody --regid=nogroup --clear-groups'
@@ -11,4 +12,3 @@ $as_user "$2/bin/initdb" --pgdata="$folder/data" --username=postgres --auth=trus
   --wal-segsize=1 --no-sync >"$folder/log" || { cat "$folder/log"; exit 1; }
 rm -rf "$1"
 cp -r "$folder/data" "$1"
-rm -rf "$folder"

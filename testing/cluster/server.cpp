@@ -50,7 +50,7 @@ Server::Server(const Options& options) {
       {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
   auto has_said = [this](const char* text) { return log().find(text) != std::string::npos; };
   for (auto end = Clock::now() + 60s; !has_said("ready to accept connections"); std::this_thread::sleep_for(5ms))
-    if (has_said("database system is shut down") || Clock::now() > end)
+    if (has_said("FATAL") || has_said("database system is shut down") || Clock::now() > end)
       throw std::runtime_error("the server hasn't started:\n" + log());
 }
 
@@ -62,7 +62,9 @@ Server::~Server() {
   std::abort();
 }
 
-void Server::reload(const std::string& settings) {
+void Server::reload(Session& session, const std::string& settings) {
+  const std::string time = "SELECT pg_conf_load_time()", before = session.value(time);
   std::ofstream(folder() + "/postgresql.conf", std::ios::app) << settings;
   process_.signal("HUP");
+  while (session.value(time) == before) std::this_thread::sleep_for(5ms);
 }

@@ -26,8 +26,8 @@ class Server {
   const std::string& folder() const { return process_.folder(); }
   std::string log() const { return process_.log(); }
 
-  /// Has the server read its settings again, with these lines added.
-  void reload(const std::string& settings);
+  /// Adds lines to the server's settings, and returns when the session has read them.
+  void reload(Session& session, const std::string& settings);
 
  private:
   DatabaseProcess process_{"server"};

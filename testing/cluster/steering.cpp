@@ -41,8 +41,8 @@ void tell_size(PlannerInfo*, Oid relation, bool, RelOptInfo* rel) {
   foreach (cell, rel->indexlist) {
     IndexOptInfo* index = lfirst_node(IndexOptInfo, cell);
     index->tuples = rows;
-    index->pages = index->indisprimary && rel->relshardid ? rel->pages  // storage nodes keep the rows there
-                                                          : BlockNumber(std::ceil(rows * index_entry_bytes / BLCKSZ));
+    index->pages = index->indisprimary ? rel->pages  // storage nodes keep the rows there
+                                       : BlockNumber(std::ceil(rows * index_entry_bytes / BLCKSZ));
   }
 }
 
