@@ -15,7 +15,8 @@
 //   function runs, and who awaits it waits forever. Write `bool done = co_await f();` or
 //   `while (auto item = co_await f())`. A test looks for these.
 // - An aggregate that owns memory, built by braces inside a `co_await` expression, as in `co_await f({.name = text})`:
-//   it is destroyed twice. Give the type a constructor, or name the object first.
+//   it is destroyed twice. Give the type a constructor, or name the object first. So are the captures of a lambda
+//   there.
 
 #include <chrono>
 #include <coroutine>

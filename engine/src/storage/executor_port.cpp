@@ -13,8 +13,8 @@ namespace {
 std::mutex mutex;
 std::unordered_map<std::string, int32_t> vortanex_daemon_port_cache;
 
-Async<int32_t> ask_node(std::string url, std::stop_token unwanted) {
-  StorageConnection node = co_await StorageConnection::open(url, [=] { return unwanted.stop_requested(); });
+Async<int32_t> ask_node(std::string url, std::function<bool()> unwanted) {
+  StorageConnection node = co_await StorageConnection::open(url, unwanted);
   const std::string query = "select @@vortanex_daemon_port";
   co_return co_await node.query_number(query);
 }
@@ -23,7 +23,8 @@ Async<int32_t> ask_node(std::string url, std::stop_token unwanted) {
 
 ExecutorPort::ExecutorPort(std::string url) : url_(std::move(url)) {
   std::lock_guard lock(mutex);
-  if (!vortanex_daemon_port_cache.contains(url_)) answer_.emplace(ask_node(url_, unwanted_.get_token()));
+  if (vortanex_daemon_port_cache.contains(url_)) return;
+  answer_.emplace(ask_node(url_, [token = unwanted_.get_token()] { return token.stop_requested(); }));
 }
 
 int32_t ExecutorPort::get(const std::function<void()>& meanwhile) {
