@@ -205,6 +205,12 @@ int main(int argc, char** argv) try {
   }
   arguments.erase(arguments.begin());
   std::string orders = take_orders(arguments);
+  // To the server, a mistyped option is a comment.
+  auto is_option = [](const std::string& text) { return text.starts_with("--") && text.find('\n') == text.npos; };
+  if (!psql && std::ranges::any_of(arguments, is_option)) {
+    std::fputs(help, stderr);
+    return 2;
+  }
 
   bool tell_progress = !psql || isatty(STDIN_FILENO);
   if (tell_progress) std::printf("Starting PostgreSQL and two shards, and filling a shop ... ");

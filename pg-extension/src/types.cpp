@@ -100,6 +100,7 @@ Datum to_name(const Value& value, int32) { return build_pg_name(bytes(value).dat
 
 std::optional<MatValue> from_numeric(Datum datum) {
   std::string text = take(host_call([&] { return DatumGetCString(DirectFunctionCall1(numeric_out, datum)); }));
+  if (text.ends_with("Infinity")) return std::nullopt;
   Scope scope;
   return MatValue{ColumnType::DECIMAL, std::string(Decimal::from_str(text, scope).bytes())};
 }

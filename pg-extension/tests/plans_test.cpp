@@ -670,6 +670,12 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   EXPECT_EQ(counted(analyzed(pruned), "on ranged_low"), "0x1");
   judge().cluster.session.run("SET extension.enable_partition_prune = on");
 
+  // Where the server repeats a part for each row of another, it runs once unless it has new parameters.
+  judge().configure(no_sql + "enable_material=off enable_hashjoin=off enable_mergejoin=off enable_custom_nestloop=off");
+  plan = analyzed("SELECT o.id, x.id FROM own o LEFT JOIN (SELECT id, a FROM heap1 OFFSET 0) x ON x.a > o.a");
+  EXPECT_EQ(counted(plan, "motion"), "24x5") << plan;
+  EXPECT_EQ(counted(plan, "Seq scan"), "24x1") << plan;
+
   judge().configure("steering.own_node_cost=1000000 random_page_cost=0 " + no_sql);
   plan = judge().explain("SELECT t FROM keyed1 WHERE a = 1", "(FORMAT YAML)");
   for (const char* property :

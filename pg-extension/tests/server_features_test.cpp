@@ -26,9 +26,11 @@ constexpr char definitions[] = R"sql(
 
   CREATE EXTENSION citext;
   CREATE COLLATION caseless (provider = icu, locale = 'und-u-ks-level2', deterministic = false);
-  CREATE TABLE odd (id int, a int, f text COLLATE utf8mb4_unicode_ci, g text COLLATE "C");
-  INSERT INTO odd SELECT i, i % 10, 'x', NULL FROM generate_series(1, 100) i;
+  CREATE TABLE odd (id int, a int, f text COLLATE utf8mb4_unicode_ci, g text COLLATE "C",
+                    h text COLLATE "und-x-icu");
+  INSERT INTO odd SELECT i, i % 10, 'x', NULL, chr(97 + i % 2 * -32 + i % 26) FROM generate_series(1, 100) i;
   CREATE INDEX ON odd (a u.downwards_by_builtin);
+  CREATE INDEX ON odd (h);
   CREATE TABLE parts (id int) PARTITION BY RANGE (id u.downwards_by_builtin);
   CREATE TABLE parts_1 PARTITION OF parts FOR VALUES FROM (MINVALUE) TO (50);
   CREATE TABLE parts_2 PARTITION OF parts FOR VALUES FROM (50) TO (MAXVALUE);
@@ -88,9 +90,11 @@ TEST(ServerFeatures, ForeignCollations) {
 
 TEST(ServerFeatures, KeysWithAnOrderOfTheirOwn) {
   check({"SELECT count(*) FROM parts WHERE id = (SELECT 70)"});
-  check({"SELECT id FROM odd WHERE a < 3"},
+  check({"SELECT id FROM odd WHERE a < 3", "SELECT h FROM odd ORDER BY h LIMIT 50"},
         eager + "random_page_cost=0 enable_custom_seqscan=off enable_custom_sqlscan=off");
 }
+
+TEST(ServerFeatures, InfiniteDecimals) { check({"SELECT id FROM heap1 WHERE m < 'Infinity'::numeric"}); }
 
 TEST(ServerFeatures, ForeignTablesSamplesAndTies) {
   check({

@@ -10,9 +10,20 @@ static void init_cache(BatchCache* cache, int natts, MemoryContext context) {
   cache->size = rows;
 }
 
-void reset_cache(BatchCache* cache) {
+static void drop_rows(BatchCache* cache) {
   if (cache->mem) MemoryContextReset(cache->mem);
   cache->count = cache->next = 0;
+}
+
+void reset_cache(BatchCache* cache) {
+  drop_rows(cache);
+  cache->batches = 0;
+  cache->dropped = false;
+}
+
+bool rewind_cache(BatchCache* cache) {
+  cache->next = 0;
+  return !cache->dropped;
 }
 
 /// Keeps a row that the engine delivers.
@@ -33,6 +44,12 @@ static bool fill_cache(BatchContext* context) {
 
 /// Waits for a batch with rows in it. False at the end of the task's rows.
 static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) {
+  constexpr int most_kept = 16;
+  if (cache->batches >= (cache->keeps ? most_kept : 1)) {
+    drop_rows(cache);
+    cache->dropped = true;
+  }
+  const size_t before = cache->count;
   constexpr uint64 seconds_between_interrupt_checks = 1;
   BatchContext context = {.attrs = slot->tts_tupleDescriptor->attrs,
                           .buf = slot->tts_values,
@@ -43,13 +60,13 @@ static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) 
                           .cb = fill_cache};
   do {
     context.timeout = false;
-    reset_cache(cache);
     MemoryContext old_context = MemoryContextSwitchTo(cache->mem);
     bool more = task_fetch(taskid, &context, seconds_between_interrupt_checks);
     MemoryContextSwitchTo(old_context);
     if (!more && !context.timeout) return false;
     CHECK_FOR_INTERRUPTS();  // after an empty batch too: a filter may leave nothing of a long table
-  } while (cache->count == 0);
+  } while (cache->count == before);
+  cache->batches++;
   return true;
 }
 

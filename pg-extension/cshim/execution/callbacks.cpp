@@ -11,6 +11,7 @@ void begin_custom_node(CustomNodeState* node, EState* estate, int eflags) {
   ExecInitScanTupleSlot(estate, &node->ss, row);
   for (Plan* child : {outerPlan(plan), innerPlan(plan)})
     if (child) node->custom_ps = lappend(node->custom_ps, ExecInitNode(child, estate, eflags));
+  node->cache.keeps = eflags & EXEC_FLAG_REWIND;
 }
 
 TupleTableSlot* custom_node_next(ScanState* scan) {
@@ -26,6 +27,7 @@ void rescan_custom_node(CustomScanState* scan) {
   CustomNodeState* node = custom_state(scan);
   ExecScanReScan(&node->ss);
   if (node->taskid == 0) return;
+  if (!scan->ss.ps.chgParam && rewind_cache(&node->cache)) return;
   reset_task_params(&node->ss.ps, node->taskid);
   task_exec(node->taskid);
   reset_cache(&node->cache);

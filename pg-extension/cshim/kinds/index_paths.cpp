@@ -90,8 +90,11 @@ static IndexQuals usable_clauses(IndexOptInfo* index, const IndexClauseSet& set,
 
 /// The order in which executors deliver an index, whatever it was declared with.
 static List* order_of(PlannerInfo* root, IndexOptInfo* index) {
-  for (int column = 0; column < index->nkeycolumns && index->reverse_sort; column++)
+  for (int column = 0; column < index->nkeycolumns && index->reverse_sort; column++) {
+    Oid collation = index->indexcollations[column];
     if (index->reverse_sort[column] || index->nulls_first[column]) return NIL;
+    if (collation && !custom_support_key_comparator(TEXTOID, collation)) return NIL;
+  }
   return truncate_useless_pathkeys(root, index->rel, build_index_pathkeys(root, index, ForwardScanDirection));
 }
 
