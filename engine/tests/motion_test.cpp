@@ -256,6 +256,18 @@ TEST_F(MotionTest, APeerThatIsNoExecutorIsAnErrorWithItsReason) {
   close(listener);
 }
 
+TEST_F(MotionTest, AStreamThatLastsHoldsUpNoOther) {
+  ScriptedExecutor strict(1);
+  strict.on("Prepare", {{success(eight_bytes(42))}});
+  strict.on("Execute", {.messages = {one}, .stalls = true});
+  Query first(strict.url), second(strict.url);
+  Input unfinished = first.start();
+  ASSERT_TRUE(block_on(unfinished.next()));
+  first.session->remove_remote_task(strict.url, 42);
+  strict.on("Execute", {{one, two}});
+  EXPECT_EQ(outputs(second.start()), (Texts{"1", "2"}));
+}
+
 TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {
   DataBlock pair = blocks_of({INT4, BINARY}, rows_from({INT4, BINARY}, {"1|a"}))[0];
   peer.on("Execute", {{success(block_output(pair)), success(block_output(pair, 7))}});

@@ -16,10 +16,12 @@
 #include "testing/loopback.hpp"
 
 using namespace engine;
+using namespace std::chrono_literals;
 
 // A limit on threads of our own: RLIMIT_NPROC doesn't bind root, and counts the other processes of any other user.
 
-static std::atomic<int> threads = 0, most_threads = 0;
+static std::atomic<int> threads = 0, most_threads = 0, refused = 0;
+static std::chrono::milliseconds refusal_takes(0);
 
 extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, const pthread_attr_t* attributes,
                                                              void* (*work)(void*), void* argument) noexcept {
@@ -27,6 +29,8 @@ extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, 
   using Work = std::function<void*()>;
   if (++threads > most_threads) {
     threads--;
+    refused++;
+    std::this_thread::sleep_for(refusal_takes);
     return EAGAIN;
   }
   auto counted = [](void* work) {
@@ -58,12 +62,24 @@ TEST(Shortage, IsAnErrorAndTheNextTryFindsNothingBroken) {
   auto connecting = [&] {
     return failure([&] { block_on(ForeignExecutorClient::connect(address, [] { return false; })); });
   };
+  most_threads = 10;
 #ifndef __SANITIZE_ADDRESS__  // it looks at an object's type through a pipe
   {
     ResourceLimit none(RLIMIT_NOFILE, first_free);
     EXPECT_TRUE(connecting().ends_with("Service was not ready: socket: Too many open files"));
   }
 #endif
-  most_threads = 3;
   EXPECT_TRUE(connecting().ends_with("Service was not ready: connect: Connection refused"));
+
+  // What wakes up while another thread fails to start doesn't wait for that one.
+  most_threads = refused = 0;
+  refusal_takes = 30ms;
+  auto busy = []() -> Async<void> {
+    std::this_thread::sleep_for(5ms);
+    co_return;
+  };
+  Job<> sleeper(sleep_for(15ms));
+  std::vector<std::unique_ptr<Job<>>> others;
+  while (refused == 0) others.push_back(std::make_unique<Job<>>(busy()));
+  EXPECT_TRUE(block_on(sleeper.ready_within(10s)));
 }

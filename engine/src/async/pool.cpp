@@ -193,6 +193,11 @@ class Pool {
       crowded.store(true, std::memory_order_relaxed);
       return grow(lock);
     }
+    wake_one(lock);
+  }
+
+ private:
+  void wake_one(std::unique_lock<std::mutex>& lock) {
     Semaphore* woken = idle_.back();
     idle_.pop_back();
     waking_++;
@@ -200,7 +205,6 @@ class Pool {
     woken->post();
   }
 
- private:
   /// With the first thread. If the system has no room for it, this throws, and the next call tries again.
   void start() {
     idle_.reserve(most_threads);
@@ -228,10 +232,12 @@ class Pool {
   }
 
   void leave() {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     starting_ = false;
     threads_--;
     waking_--;
+    // What was queued meanwhile has counted on this thread.
+    if (ready_.size() > waking_ && !idle_.empty()) wake_one(lock);
   }
 
   void live(std::promise<bool>* says_whether_it_has_memory) {

@@ -12,6 +12,7 @@
 #include <system_error>
 #include <unordered_map>
 
+#include "async/job.hpp"
 #include "async/socket.hpp"
 
 namespace engine {
@@ -49,6 +50,9 @@ std::string percent_decoded(std::string_view text) {
   return decoded;
 }
 
+/// How often somebody who waits is asked whether to give up.
+constexpr auto ask_every = 50ms;
+
 [[noreturn]] void throw_error(const char* call) { throw std::system_error(errno, std::generic_category(), call); }
 
 }  // namespace
@@ -71,10 +75,10 @@ struct GrpcStream {
   Sender<GrpcCall::Item> items;  // until the call has ended
 
   /// With the status that the executor has given, or else with this one.
-  void end(Code code, const char* reason) {
+  void end(Code code, std::string reason) {
     if (std::exchange(ended, true)) return;
     if (status.value_or(code) != OK)
-      send(GrpcStatus(status.value_or(code), status ? std::move(message) : reason, std::move(details)));
+      send(GrpcStatus(status.value_or(code), status ? std::move(message) : std::move(reason), std::move(details)));
     else if (!prefix.empty())
       send(GrpcStatus(INTERNAL, "a reply has ended early"));
     items = {};
@@ -93,7 +97,11 @@ struct GrpcStream {
 
 class GrpcConnection {
  public:
-  GrpcConnection(int socket, std::string authority) : socket_(socket), authority_(std::move(authority)) {}
+  GrpcConnection(const addrinfo& address, std::string authority)
+      : socket_(socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)),
+        authority_(std::move(authority)) {
+    if (socket_ < 0) throw_error("socket");
+  }
   ~GrpcConnection() {
     nghttp2_session_del(session_);
     close(socket_);
@@ -113,35 +121,36 @@ class GrpcConnection {
     }
   }
 
-  void start() {
-    nghttp2_session_callbacks* callbacks;
-    check(nghttp2_session_callbacks_new(&callbacks));
-    std::unique_ptr<nghttp2_session_callbacks, decltype(&nghttp2_session_callbacks_del)> owner(
-        callbacks, nghttp2_session_callbacks_del);
-    nghttp2_session_callbacks_set_on_header_callback(callbacks, on_header);
-    nghttp2_session_callbacks_set_on_data_chunk_recv_callback(callbacks, on_data);
-    nghttp2_session_callbacks_set_on_frame_recv_callback(callbacks, on_frame);
-    nghttp2_session_callbacks_set_on_stream_close_callback(callbacks, on_close);
-    nghttp2_option* options;
-    check(nghttp2_option_new(&options));
-    nghttp2_option_set_no_auto_window_update(options, 1);
-    int failure = nghttp2_session_client_new2(&session_, callbacks, this, options);
-    nghttp2_option_del(options);
-    check(failure);
+  Async<void> connect(const addrinfo& address, const GiveUp& give_up) {
+    if (::connect(socket_, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) throw_error("connect");
+    for (;;) {
+      bool ready = co_await socket_ready(socket_, POLLOUT, ask_every);
+      if (ready) break;
+      if (give_up()) throw GivenUp();
+    }
+    socklen_t size = sizeof errno;
+    getsockopt(socket_, SOL_SOCKET, SO_ERROR, &errno, &size);
+    if (errno != 0) throw_error("connect");
 
-    const nghttp2_settings_entry settings[] = {{NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
-                                               {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, stream_window},
-                                               {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, largest_frame}};
-    check(nghttp2_submit_settings(session_, 0, settings, std::size(settings)));
-    // Only the streams have bounds that matter, so that one that nobody reads doesn't hold up the others.
-    check(nghttp2_session_set_local_window_size(session_, 0, 0, INT32_MAX));
+    // A machine may vanish while we wait for its replies. The last option counts when it also owes us answers.
+    const int keep_alive = 1;
+    setsockopt(socket_, SOL_SOCKET, SO_KEEPALIVE, &keep_alive, sizeof keep_alive);
+    for (auto [option, value] : {std::pair(int(TCP_NODELAY), 1),
+                                 {TCP_KEEPIDLE, 30},
+                                 {TCP_KEEPINTVL, 10},
+                                 {TCP_KEEPCNT, 3},
+                                 {TCP_USER_TIMEOUT, 60'000}})
+      setsockopt(socket_, IPPROTO_TCP, option, &value, sizeof value);
+    start();
   }
 
   bool is_open() {
     char byte;
     if (recv(socket_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) == 0) return false;
     std::lock_guard lock(mutex_);
-    return !ended_ && nghttp2_session_check_request_allowed(session_);
+    // Beyond the most streams, a call would wait for the end of others, whose readers may wait for it.
+    size_t most_streams = nghttp2_session_get_remote_settings(session_, NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
+    return !ended_ && nghttp2_session_check_request_allowed(session_) && streams_.size() < most_streams;
   }
 
   void hang_up() noexcept { shutdown(socket_, SHUT_RDWR); }
@@ -185,6 +194,30 @@ class GrpcConnection {
 
  private:
   static constexpr uint32_t stream_window = 4 << 20, largest_frame = 1 << 20;
+
+  void start() {
+    nghttp2_session_callbacks* callbacks;
+    check(nghttp2_session_callbacks_new(&callbacks));
+    std::unique_ptr<nghttp2_session_callbacks, decltype(&nghttp2_session_callbacks_del)> owner(
+        callbacks, nghttp2_session_callbacks_del);
+    nghttp2_session_callbacks_set_on_header_callback(callbacks, on_header);
+    nghttp2_session_callbacks_set_on_data_chunk_recv_callback(callbacks, on_data);
+    nghttp2_session_callbacks_set_on_frame_recv_callback(callbacks, on_frame);
+    nghttp2_session_callbacks_set_on_stream_close_callback(callbacks, on_close);
+    nghttp2_option* options;
+    check(nghttp2_option_new(&options));
+    nghttp2_option_set_no_auto_window_update(options, 1);
+    int failure = nghttp2_session_client_new2(&session_, callbacks, this, options);
+    nghttp2_option_del(options);
+    check(failure);
+
+    const nghttp2_settings_entry settings[] = {{NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
+                                               {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, stream_window},
+                                               {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, largest_frame}};
+    check(nghttp2_submit_settings(session_, 0, settings, std::size(settings)));
+    // Only the streams have bounds that matter, so that one that nobody reads doesn't hold up the others.
+    check(nghttp2_session_set_local_window_size(session_, 0, 0, INT32_MAX));
+  }
 
   static uint8_t* bytes_of(std::string_view text) {
     return const_cast<uint8_t*>(reinterpret_cast<const uint8_t*>(text.data()));  // the library only reads them
@@ -250,6 +283,7 @@ class GrpcConnection {
       }
     }
     streams_.clear();
+    hang_up();
   }
 
   // What the library calls. Nothing may be thrown through it, so `check` throws it behind it.
@@ -285,6 +319,7 @@ class GrpcConnection {
         text(reinterpret_cast<const char*>(value), value_size);
     return carefully(self, [&](GrpcConnection&) {
       if (!stream) return;
+      if (field == ":status" && text != "200") stream->end(UNAVAILABLE, "HTTP status " + std::string(text));
       if (field == "grpc-message") stream->message = percent_decoded(text);
       if (field == "grpc-status-details-bin") stream->details = text;
       if (field != "grpc-status") return;
@@ -337,7 +372,7 @@ class GrpcConnection {
     GrpcStream* stream = stream_of(session, id);
     return carefully(self, [&](GrpcConnection& connection) {
       if (!stream) return;
-      stream->end(INTERNAL, nghttp2_http2_strerror(error));
+      stream->end(error == NGHTTP2_REFUSED_STREAM ? UNAVAILABLE : INTERNAL, nghttp2_http2_strerror(error));
       connection.streams_.erase(id);
     });
   }
@@ -356,43 +391,36 @@ class GrpcConnection {
 
 // Connecting.
 
-static Async<void> connect_socket(int socket, const addrinfo& address, const GiveUp& give_up) {
-  if (connect(socket, address.ai_addr, address.ai_addrlen) == 0) co_return;
-  if (errno != EINPROGRESS) throw_error("connect");
-  for (;;) {
-    bool ready = co_await socket_ready(socket, POLLOUT, 50ms);
-    if (ready) break;
-    if (give_up()) throw GivenUp();
-  }
-  socklen_t size = sizeof errno;
-  getsockopt(socket, SOL_SOCKET, SO_ERROR, &errno, &size);
-  if (errno != 0) throw_error("connect");
+using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+
+/// Blocks its thread for as long as the name servers take.
+static Async<Addresses> look_up(std::string host, std::string port) {
+  addrinfo wanted = {}, *found;
+  wanted.ai_socktype = SOCK_STREAM;
+  int failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
+  if (failure != 0) throw std::runtime_error(gai_strerror(failure));
+  co_return Addresses(found, freeaddrinfo);
 }
 
 Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up) {
-  addrinfo wanted = {}, *found;
-  wanted.ai_socktype = SOCK_STREAM;
-  if (int failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found); failure != 0)
-    throw std::runtime_error(gai_strerror(failure));
-  std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+  Job<Addresses> job(look_up(host, port));
+  for (;;) {
+    bool found = co_await job.ready_within(ask_every);
+    if (found) break;
+    if (give_up()) throw GivenUp();
+  }
+  Addresses addresses = co_await job.result();
   const std::string authority = (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
-  for (const addrinfo* address = found;; address = address->ai_next) {
-    int type = address->ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC;
-    int socket = ::socket(address->ai_family, type, address->ai_protocol);
-    if (socket < 0) throw_error("socket");
-    auto connection = std::make_shared<GrpcConnection>(socket, authority);
+  for (const addrinfo* address = addresses.get();; address = address->ai_next) {
     try {
-      co_await connect_socket(socket, *address, give_up);
+      auto connection = std::make_shared<GrpcConnection>(*address, authority);
+      co_await connection->connect(*address, give_up);
+      spawn(GrpcConnection::serve(connection));
+      // The coroutine that serves it keeps it too. So its users have a pointer of their own.
+      co_return std::shared_ptr<GrpcConnection>(connection.get(), [connection](auto*) { connection->hang_up(); });
     } catch (const std::system_error&) {
-      if (address->ai_next) continue;
-      throw;
+      if (!address->ai_next) throw;
     }
-    int yes = 1;
-    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    connection->start();
-    spawn(GrpcConnection::serve(connection));
-    // The coroutine that serves it keeps it too. So its users have a pointer of their own.
-    co_return std::shared_ptr<GrpcConnection>(connection.get(), [connection](auto*) { connection->hang_up(); });
   }
 }
 
