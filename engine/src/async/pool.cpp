@@ -243,9 +243,11 @@ class Pool {
   void live(std::promise<bool>* says_whether_it_has_memory) {
     never_preempt();
     bool has_memory = claim_first_memory();
+    if (!has_memory) leave();  // first: who hears that there is no thread may start another at once
     if (says_whether_it_has_memory) says_whether_it_has_memory->set_value(has_memory);
-    if (!has_memory) return leave();
-    if (std::unique_lock lock(mutex_); true) {
+    if (!has_memory) return;
+    {
+      std::unique_lock lock(mutex_);
       starting_ = false;
       waking_--;
       if (ready_.size() > waking_ + 1) grow(lock);

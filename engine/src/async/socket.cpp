@@ -3,11 +3,9 @@
 #include <sys/epoll.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <unordered_map>
 
 #include "async/thread.hpp"
-#include "error.hpp"
 
 namespace engine {
 
@@ -28,7 +26,7 @@ class SocketEvents {
     epoll_event event{uint32_t(events) | EPOLLET, {.fd = watch.socket_}};
     if (epoll_ctl(epoll_, EPOLL_CTL_ADD, watch.socket_, &event) == 0) return;
     watches_.erase(watch.socket_);
-    throw Error::internal(std::string("epoll_ctl: ") + strerror(errno));
+    throw std::system_error(errno, std::generic_category(), "epoll_ctl");
   }
 
   void remove(SocketWatch& watch) {
@@ -39,7 +37,7 @@ class SocketEvents {
 
  private:
   SocketEvents() {
-    if (epoll_ < 0) throw Error::internal(std::string("epoll_create1: ") + strerror(errno));
+    if (epoll_ < 0) throw std::system_error(errno, std::generic_category(), "epoll_create1");
     try {
       start_thread([this] { run(); });
     } catch (...) {
@@ -76,7 +74,7 @@ Async<void> SocketWatch::changed() {
   changed_ = false;
 }
 
-Async<bool> SocketWatch::changed_within(std::chrono::nanoseconds time) {
+Async<bool> SocketWatch::ready_within(std::chrono::nanoseconds time) {
   std::mutex& mutex = SocketEvents::instance().mutex;
   Alarm alarm(std::chrono::steady_clock::now() + time, mutex, woken_);
   std::unique_lock lock(mutex);
@@ -86,7 +84,7 @@ Async<bool> SocketWatch::changed_within(std::chrono::nanoseconds time) {
 
 Async<bool> socket_ready(int socket, short events, std::chrono::nanoseconds time) {
   SocketWatch watch(socket, events);
-  co_return co_await watch.changed_within(time);
+  co_return co_await watch.ready_within(time);
 }
 
 }  // namespace engine

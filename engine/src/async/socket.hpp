@@ -15,7 +15,7 @@ class SocketWatch {
   /// ready for from the start.
   Async<void> changed();
   /// The same, but not for longer than `time`. False if nothing has changed by then.
-  Async<bool> changed_within(std::chrono::nanoseconds time);
+  Async<bool> ready_within(std::chrono::nanoseconds time);
 
  private:
   friend class SocketEvents;

@@ -7,8 +7,7 @@
 
 namespace engine {
 
-/// Starts a thread that lives as long as the process. It takes no signals: the host's handlers belong on its own
-/// thread.
+/// Starts a thread that nobody waits for. It takes no signals: the host's handlers belong on its own thread.
 template <class Work>
 void start_thread(Work work) {
   struct NoSignals {

@@ -6,8 +6,6 @@
 
 namespace engine {
 
-using namespace std::chrono_literals;
-
 static std::string status_text(const std::string& address, const GrpcStatus& status) {
   static constexpr const char* names[] = {
       "Ok",       "Cancelled",      "Unknown",          "InvalidArgument",   "DeadlineExceeded",
@@ -21,8 +19,6 @@ static std::string status_text(const std::string& address, const GrpcStatus& sta
   return text;
 }
 
-static constexpr uint32_t UNKNOWN = 2, INTERNAL = 13;
-
 GiveUp give_up_after(std::chrono::nanoseconds time) {
   return [end = std::chrono::steady_clock::now() + time] { return std::chrono::steady_clock::now() >= end; };
 }
@@ -32,7 +28,7 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
   if (!item) co_return std::nullopt;
   if (auto* status = std::get_if<GrpcStatus>(&*item)) fault(status_text(address_, *status));
   auto reply = ForeignResponse::decode(std::get<std::string>(std::move(*item)));
-  if (!reply) fault(status_text(address_, {INTERNAL, "a reply cannot be decoded"}));
+  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a reply cannot be decoded"}));
   co_return reply;
 }
 
@@ -62,7 +58,7 @@ Async<void> ForeignExecutorClient::ensure_connected(GiveUp give_up) {
   try {
     connection_ = co_await connect_to(host, port, std::move(give_up));
   } catch (const std::runtime_error& error) {
-    fault(status_text(address_, {UNKNOWN, "Service was not ready: " + std::string(error.what())}));
+    fault(status_text(address_, {GrpcStatus::UNKNOWN, "Service was not ready: " + std::string(error.what())}));
   }
 }
 
@@ -73,17 +69,14 @@ Async<ResponseStream> ForeignExecutorClient::call(const char* method, Message re
 }
 
 static Async<std::optional<ForeignResponse>> next_or_give_up(ResponseStream& replies, const GiveUp& give_up) {
-  for (;;) {
-    bool ready = co_await replies.ready_within(50ms);
-    if (ready) co_return co_await replies.next();
-    if (give_up()) throw GivenUp();
-  }
+  co_await wait_until_ready(replies, give_up);
+  co_return co_await replies.next();
 }
 
 Async<ForeignResponse> ForeignExecutorClient::call_for_one(const char* method, Message request, GiveUp give_up) {
   ResponseStream replies = co_await call(method, std::move(request), give_up);
   std::optional<ForeignResponse> reply = co_await next_or_give_up(replies, give_up);
-  if (!reply) fault(status_text(address_, {INTERNAL, "a call has ended without a reply"}));
+  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a call has ended without a reply"}));
   co_await next_or_give_up(replies, give_up);  // the status
   co_return std::move(*reply);
 }

@@ -27,7 +27,7 @@ class ResponseStream {
 /// Gives up when so much time has passed from now.
 GiveUp give_up_after(std::chrono::nanoseconds time);
 
-/// One connection to an executor. If it breaks, the next call makes a new one.
+/// One connection to an executor. If it breaks or takes no more calls, the next call makes a new one.
 class ForeignExecutorClient {
  public:
   /// The address is "http://host:port".

@@ -12,16 +12,14 @@
 #include <system_error>
 #include <unordered_map>
 
-#include "async/job.hpp"
 #include "async/socket.hpp"
+#include "async/thread.hpp"
 
 namespace engine {
 
-using namespace std::chrono_literals;
+using enum GrpcStatus::Code;
 
 namespace {
-
-enum Code : uint32_t { OK = 0, CANCELLED = 1, INTERNAL = 13, UNAVAILABLE = 14 };
 
 /// What stands before each message: a byte that is 1 if it is compressed, and its length, the highest byte first.
 constexpr size_t prefix_size = 5;
@@ -50,9 +48,6 @@ std::string percent_decoded(std::string_view text) {
   return decoded;
 }
 
-/// How often somebody who waits is asked whether to give up.
-constexpr auto ask_every = 50ms;
-
 [[noreturn]] void throw_error(const char* call) { throw std::system_error(errno, std::generic_category(), call); }
 
 }  // namespace
@@ -75,7 +70,7 @@ struct GrpcStream {
   Sender<GrpcCall::Item> items;  // until the call has ended
 
   /// With the status that the executor has given, or else with this one.
-  void end(Code code, std::string reason) {
+  void end(GrpcStatus::Code code, std::string reason) {
     if (std::exchange(ended, true)) return;
     if (status.value_or(code) != OK)
       send(GrpcStatus(status.value_or(code), status ? std::move(message) : std::move(reason), std::move(details)));
@@ -101,6 +96,16 @@ class GrpcConnection {
       : socket_(socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)),
         authority_(std::move(authority)) {
     if (socket_ < 0) throw_error("socket");
+    // A machine may be gone, or vanish while we wait for its replies: each address has some 20 seconds to connect, and
+    // once connected, we wait a minute for a sign of life.
+    const int keep_alive = 1;
+    setsockopt(socket_, SOL_SOCKET, SO_KEEPALIVE, &keep_alive, sizeof keep_alive);
+    for (auto [option, value] : {std::pair(TCP_NODELAY, 1),
+                                 {TCP_SYNCNT, 3},
+                                 {TCP_KEEPIDLE, 30},
+                                 {TCP_KEEPINTVL, 10},
+                                 {TCP_USER_TIMEOUT, 60'000}})
+      setsockopt(socket_, IPPROTO_TCP, option, &value, sizeof value);
   }
   ~GrpcConnection() {
     nghttp2_session_del(session_);
@@ -123,24 +128,12 @@ class GrpcConnection {
 
   Async<void> connect(const addrinfo& address, const GiveUp& give_up) {
     if (::connect(socket_, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) throw_error("connect");
-    for (;;) {
-      bool ready = co_await socket_ready(socket_, POLLOUT, ask_every);
-      if (ready) break;
-      if (give_up()) throw GivenUp();
-    }
-    socklen_t size = sizeof errno;
-    getsockopt(socket_, SOL_SOCKET, SO_ERROR, &errno, &size);
-    if (errno != 0) throw_error("connect");
-
-    // A machine may vanish while we wait for its replies. The last option counts when it also owes us answers.
-    const int keep_alive = 1;
-    setsockopt(socket_, SOL_SOCKET, SO_KEEPALIVE, &keep_alive, sizeof keep_alive);
-    for (auto [option, value] : {std::pair(int(TCP_NODELAY), 1),
-                                 {TCP_KEEPIDLE, 30},
-                                 {TCP_KEEPINTVL, 10},
-                                 {TCP_KEEPCNT, 3},
-                                 {TCP_USER_TIMEOUT, 60'000}})
-      setsockopt(socket_, IPPROTO_TCP, option, &value, sizeof value);
+    SocketWatch watch(socket_, POLLOUT);
+    co_await wait_until_ready(watch, give_up);
+    int failure = 0;
+    socklen_t size = sizeof failure;
+    getsockopt(socket_, SOL_SOCKET, SO_ERROR, &failure, &size);
+    if (failure != 0) throw std::system_error(failure, std::generic_category(), "connect");
     start();
   }
 
@@ -232,7 +225,7 @@ class GrpcConnection {
   bool receive() {
     ssize_t size = recv(socket_, received_, sizeof received_, MSG_DONTWAIT);
     if (size == 0) throw std::runtime_error("the executor has hung up");
-    if (size < 0 && errno != EAGAIN && errno != EINTR) throw_error("recv");
+    if (size < 0 && errno != EAGAIN) throw_error("recv");
     std::lock_guard lock(mutex_);
     if (size > 0) check(nghttp2_session_mem_recv(session_, received_, size_t(size)));
     send_all();
@@ -319,7 +312,8 @@ class GrpcConnection {
         text(reinterpret_cast<const char*>(value), value_size);
     return carefully(self, [&](GrpcConnection&) {
       if (!stream) return;
-      if (field == ":status" && text != "200") stream->end(UNAVAILABLE, "HTTP status " + std::string(text));
+      if (field == ":status" && text != "200" && !text.starts_with('1'))
+        stream->end(UNAVAILABLE, "HTTP status " + std::string(text));
       if (field == "grpc-message") stream->message = percent_decoded(text);
       if (field == "grpc-status-details-bin") stream->details = text;
       if (field != "grpc-status") return;
@@ -337,20 +331,21 @@ class GrpcConnection {
     });
   }
 
+  /// Moves bytes to the end of `part` until it has that size. False if there are too few.
+  static bool fill(std::string& part, size_t size, std::string_view& bytes) {
+    size_t missing = size - part.size();
+    part.append(bytes.substr(0, missing));
+    bytes.remove_prefix(std::min(missing, bytes.size()));
+    return part.size() == size;
+  }
+
   void take(GrpcStream& stream, std::string_view bytes) {
     stream.held += bytes.size();
-    while (!bytes.empty() && !stream.ended) {
-      bool begins = stream.prefix.size() < prefix_size;
-      std::string& part = begins ? stream.prefix : stream.reply;
-      size_t wanted = (begins ? prefix_size : length_in(stream.prefix)) - part.size();
-      part.append(bytes.substr(0, wanted));
-      bytes.remove_prefix(std::min(wanted, bytes.size()));
-      if (stream.prefix.size() < prefix_size) break;
-
+    while (!stream.ended && fill(stream.prefix, prefix_size, bytes)) {
       if (stream.prefix[0] != 0) return stream.end(INTERNAL, "a reply is compressed, which nobody has asked for");
       size_t length = length_in(stream.prefix);
       stream.reply.reserve(length);
-      if (stream.reply.size() < length) continue;
+      if (!fill(stream.reply, length, bytes)) break;
       stream.unread++;
       stream.send(std::exchange(stream.reply, {}));
       stream.prefix.clear();
@@ -391,27 +386,46 @@ class GrpcConnection {
 
 // Connecting.
 
-using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+/// What getaddrinfo(3) says.
+struct Lookup {
+  int failure;  // for gai_strerror(3), or 0
+  std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses;
 
-/// Blocks its thread for as long as the name servers take.
-static Async<Addresses> look_up(std::string host, std::string port) {
-  addrinfo wanted = {}, *found;
-  wanted.ai_socktype = SOCK_STREAM;
-  int failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
-  if (failure != 0) throw std::runtime_error(gai_strerror(failure));
-  co_return Addresses(found, freeaddrinfo);
+  Lookup(const std::string& host, const std::string& port, int flags) : addresses(nullptr, freeaddrinfo) {
+    addrinfo wanted = {}, *found = nullptr;
+    wanted.ai_flags = flags;
+    wanted.ai_socktype = SOCK_STREAM;
+    failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
+    addresses.reset(found);
+  }
+};
+
+/// Silent name servers take half a minute, and nothing can end that. So a name has a thread of its own: lookups that
+/// everybody has given up would soon hold all threads of the pool.
+static Receiver<Lookup> look_up(const std::string& host, const std::string& port) {
+  Channel<Lookup> answer(1);
+  Lookup number(host, port, AI_NUMERICHOST);
+  if (number.failure == 0)
+    answer.sender.try_send(number);
+  else
+    start_thread([host, port, sender = std::move(answer.sender)] {
+      Lookup name(host, port, 0);
+      try {
+        sender.try_send(name);
+      } catch (const std::bad_alloc&) {
+        sender.break_off();
+      }
+    });
+  return std::move(answer.receiver);
 }
 
 Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up) {
-  Job<Addresses> job(look_up(host, port));
-  for (;;) {
-    bool found = co_await job.ready_within(ask_every);
-    if (found) break;
-    if (give_up()) throw GivenUp();
-  }
-  Addresses addresses = co_await job.result();
+  Receiver<Lookup> answer = look_up(host, port);
+  co_await wait_until_ready(answer, give_up);
+  std::optional<Lookup> lookup = co_await answer.next();
+  if (lookup->failure != 0) throw std::runtime_error(gai_strerror(lookup->failure));
   const std::string authority = (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
-  for (const addrinfo* address = addresses.get();; address = address->ai_next) {
+  for (const addrinfo* address = lookup->addresses.get();; address = address->ai_next) {
     try {
       auto connection = std::make_shared<GrpcConnection>(*address, authority);
       co_await connection->connect(*address, give_up);

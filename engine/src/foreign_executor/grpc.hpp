@@ -16,9 +16,21 @@ namespace engine {
 using GiveUp = std::function<bool()>;
 struct GivenUp {};
 
+/// Waits until `source` is ready, be it for hours.
+template <class Source>
+Async<void> wait_until_ready(Source& source, const GiveUp& give_up) {
+  for (;;) {
+    bool ready = co_await source.ready_within(std::chrono::milliseconds(50));
+    if (ready) co_return;
+    if (give_up()) throw GivenUp();
+  }
+}
+
 /// How a call has ended, if not well.
 struct GrpcStatus {
-  uint32_t code;
+  enum Code : uint32_t { OK = 0, UNKNOWN = 2, INTERNAL = 13, UNAVAILABLE = 14 };
+
+  uint32_t code;  // executors may send others
   std::string message;
   std::string details;  // in base64
 
@@ -29,8 +41,8 @@ struct GrpcStatus {
 /// Calls share a connection, and each has a stream of its own there. When its last user has gone, it hangs up.
 class GrpcConnection;
 
-/// If this fails, it is with a `std::system_error` or `std::runtime_error` that says why. The executor may still turn
-/// out not to speak HTTP/2: that fails the calls.
+/// If this fails, it is with a `std::runtime_error` that says why. The executor may still turn out not to speak HTTP/2:
+/// that fails the calls.
 Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up);
 /// Whether the connection takes another call.
 bool is_open(GrpcConnection& connection);

@@ -23,7 +23,7 @@ class Message {
 /// The reply to every call.
 class ForeignResponse {
  public:
-  static constexpr int32_t FAILED = 1;  // every other kind is a success; the body is then a TaskOutput that says why
+  static constexpr int32_t FAILED = 1;  // the body is a TaskOutput that says why; every other kind is a success
 
   /// None if the bytes are no reply.
   static std::optional<ForeignResponse> decode(std::string bytes);

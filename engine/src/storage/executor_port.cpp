@@ -23,17 +23,18 @@ Async<int32_t> ask_node(std::string url, std::function<bool()> unwanted) {
 
 ExecutorPort::ExecutorPort(std::string url) : url_(std::move(url)) {
   std::lock_guard lock(mutex);
-  if (vortanex_daemon_port_cache.contains(url_)) return;
-  answer_.emplace(ask_node(url_, [token = unwanted_.get_token()] { return token.stop_requested(); }));
+  if (auto known = vortanex_daemon_port_cache.find(url_); known != vortanex_daemon_port_cache.end())
+    port_ = known->second;
+  else
+    answer_.emplace(ask_node(url_, [token = unwanted_.get_token()] { return token.stop_requested(); }));
 }
 
 int32_t ExecutorPort::get(const std::function<void()>& meanwhile) {
-  while (answer_ && !block_on(answer_->ready_within(50ms))) meanwhile();
-  std::optional<int32_t> port;
-  if (answer_) port = block_on(answer_->result());
+  if (port_) return *port_;
+  while (!block_on(answer_->ready_within(50ms))) meanwhile();
+  port_ = block_on(answer_->result());
   std::lock_guard lock(mutex);
-  if (port) vortanex_daemon_port_cache[url_] = *port;
-  return vortanex_daemon_port_cache.at(url_);
+  return vortanex_daemon_port_cache[url_] = *port_;
 }
 
 }  // namespace engine

@@ -17,8 +17,9 @@ class ExecutorPort {
 
  private:
   std::string url_;
+  std::optional<int32_t> port_;  // once it is known
   std::stop_source unwanted_;
-  std::optional<Job<int32_t>> answer_;  // unless it is known
+  std::optional<Job<int32_t>> answer_;
 };
 
 }  // namespace engine
