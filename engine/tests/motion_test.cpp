@@ -256,6 +256,31 @@ TEST_F(MotionTest, APeerThatIsNoExecutorIsAnErrorWithItsReason) {
   close(listener);
 }
 
+TEST_F(MotionTest, ACallThatTheExecutorHasRefusedIsMadeAgain) {
+  auto frame = [](char type, char flags, char stream, const std::string& payload) {
+    return "\0\0"s + char(payload.size()) + type + flags + "\0\0\0"s + stream + payload;
+  };
+  const std::string settings = frame(4, 0, 0, ""), farewell = frame(7, 0, 0, std::string(8, '\0'));
+  const std::string reply =
+      frame(1, 4, 1, "\x88") + frame(0, 0, 1, std::string(5, '\0')) + frame(1, 5, 1, "\0\x0bgrpc-status\x01"s + "0");
+  ReservedPort port;
+  int listener = port.listen();
+  std::jthread executor([&] {
+    for (const std::string& answer : {settings + farewell, settings + reply}) {
+      int connection = accept(listener, nullptr, nullptr);
+      char request[1000];
+      (void)!read(connection, request, sizeof request);
+      (void)!write(connection, answer.data(), answer.size());
+    }
+  });
+  GiveUp late = give_up_after(20s);
+  auto client = block_on(ForeignExecutorClient::connect("http://127.0.0.1:" + std::to_string(port.number()), late));
+  EXPECT_EQ(failure([&] { block_on(client.stop(1, late)); }), "none");
+  shutdown(listener, SHUT_RDWR);
+  executor.join();
+  close(listener);
+}
+
 TEST_F(MotionTest, AStreamThatLastsHoldsUpNoOther) {
   ScriptedExecutor strict(1);
   strict.on("Prepare", {{success(eight_bytes(42))}});

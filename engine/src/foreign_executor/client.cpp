@@ -26,7 +26,10 @@ GiveUp give_up_after(std::chrono::nanoseconds time) {
 Async<std::optional<ForeignResponse>> ResponseStream::next() {
   std::optional<GrpcCall::Item> item = co_await call_.next();
   if (!item) co_return std::nullopt;
-  if (auto* status = std::get_if<GrpcStatus>(&*item)) fault(status_text(address_, *status));
+  if (auto* status = std::get_if<GrpcStatus>(&*item)) {
+    begun_ = status->begun;
+    fault(status_text(address_, *status));
+  }
   auto reply = ForeignResponse::decode(std::get<std::string>(std::move(*item)));
   if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a reply cannot be decoded"}));
   co_return reply;
@@ -74,11 +77,17 @@ static Async<std::optional<ForeignResponse>> next_or_give_up(ResponseStream& rep
 }
 
 Async<ForeignResponse> ForeignExecutorClient::call_for_one(const char* method, Message request, GiveUp give_up) {
-  ResponseStream replies = co_await call(method, std::move(request), give_up);
-  std::optional<ForeignResponse> reply = co_await next_or_give_up(replies, give_up);
-  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a call has ended without a reply"}));
-  co_await next_or_give_up(replies, give_up);  // the status
-  co_return std::move(*reply);
+  for (bool again = false;; again = true) {
+    ResponseStream replies = co_await call(method, request, give_up);
+    try {
+      std::optional<ForeignResponse> reply = co_await next_or_give_up(replies, give_up);
+      if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a call has ended without a reply"}));
+      co_await next_or_give_up(replies, give_up);  // the status
+      co_return std::move(*reply);
+    } catch (const Fault&) {
+      if (again || replies.begun()) throw;  // else an idle connection has ended just as the call started
+    }
+  }
 }
 
 Async<ForeignResponse> ForeignExecutorClient::prepare(std::string task, std::string config, std::string session_id,

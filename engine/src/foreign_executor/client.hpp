@@ -18,10 +18,13 @@ class ResponseStream {
   }
   /// The next reply, or none once the executor has said that there are no more.
   Async<std::optional<ForeignResponse>> next();
+  /// False once `next` has failed because the executor never looked at the call.
+  bool begun() const { return begun_; }
 
  private:
   std::string address_;
   GrpcCall call_;
+  bool begun_ = true;
 };
 
 /// Gives up when so much time has passed from now.

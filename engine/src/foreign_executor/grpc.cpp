@@ -79,6 +79,14 @@ struct GrpcStream {
     items = {};
   }
 
+  void refuse(std::string reason) {
+    if (std::exchange(ended, true)) return;
+    GrpcStatus refused(UNAVAILABLE, std::move(reason));
+    refused.begun = false;
+    send(std::move(refused));
+    items = {};
+  }
+
   void send(GrpcCall::Item item) {
     // The reader must not take a lack of memory here for the end of the replies.
     try {
@@ -159,7 +167,8 @@ class GrpcConnection {
     nghttp2_data_provider request{{.ptr = stream.get()}, read_request};
 
     std::lock_guard lock(mutex_);
-    if (ended_) return stream->end(UNAVAILABLE, "the connection has just ended");
+    if (ended_ || !nghttp2_session_check_request_allowed(session_))
+      return stream->refuse("the connection has just ended");
     stream->id = nghttp2_session_get_next_stream_id(session_);
     streams_[stream->id] = stream;  // first: the library only has a pointer
     check(nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(), &request, stream.get()));
@@ -367,7 +376,8 @@ class GrpcConnection {
     GrpcStream* stream = stream_of(session, id);
     return carefully(self, [&](GrpcConnection& connection) {
       if (!stream) return;
-      stream->end(error == NGHTTP2_REFUSED_STREAM ? UNAVAILABLE : INTERNAL, nghttp2_http2_strerror(error));
+      if (error == NGHTTP2_REFUSED_STREAM) stream->refuse("the executor has refused the call");
+      stream->end(INTERNAL, nghttp2_http2_strerror(error));
       connection.streams_.erase(id);
     });
   }

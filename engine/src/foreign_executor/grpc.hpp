@@ -33,6 +33,7 @@ struct GrpcStatus {
   uint32_t code;  // executors may send others
   std::string message;
   std::string details;  // in base64
+  bool begun = true;    // whether the executor may have done anything for the call
 
   GrpcStatus(uint32_t code, std::string message, std::string details = {})
       : code(code), message(std::move(message)), details(std::move(details)) {}
