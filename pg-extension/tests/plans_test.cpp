@@ -68,6 +68,14 @@ const std::string loops = "enable_custom_hashjoin=off enable_custom_sqlscan=off 
                   sql_only = "enable_custom_seqscan=off enable_custom_indexscan=off ",
                   no_sql = "enable_custom_sqlscan=off ";
 
+/// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
+std::string counted(const std::string& plan, const std::string& name) {
+  std::smatch found;
+  std::string rest = plan.substr(std::min(plan.size(), plan.find(name)));
+  std::regex_search(rest, found, std::regex(R"(actual time=\S+ rows=(\d+) loops=(\d+)|never executed)"));
+  return found[1].matched ? found.format("$1x$2") : found.str();
+}
+
 TEST(Plans, Scans) {
   const std::string by_index = no_sql + "random_page_cost=0";  // or a small table is read whole
   check({
@@ -255,6 +263,12 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
   std::string plan = judge().explain("SELECT v FROM daily LIMIT 1", "ANALYZE");
   EXPECT_NE(shape_of(plan).find("append("), std::string::npos) << plan;
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
+
+  // Many small batches are kept, too, where the server repeats the append for each row of another.
+  judge().configure(no_sql + "enable_material=off enable_hashjoin=off enable_mergejoin=off enable_custom_nestloop=off");
+  plan = judge().explain("SELECT o.id, x.day FROM own o LEFT JOIN (SELECT day FROM daily OFFSET 0) x ON x.day > o.a",
+                         "ANALYZE");
+  EXPECT_EQ(counted(plan, "on daily_364"), "1x1") << plan;
 }
 
 TEST(Plans, KeysThatTheEngineCantTellApartPruneNothing) {
@@ -630,14 +644,6 @@ TEST(Plans, FailuresAreTheHosts) {
   }
   EXPECT_EQ(memory[1], memory[2]);  // no record of a task is left
   replace_in_nodes(", 3.*", "");
-}
-
-/// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
-std::string counted(const std::string& plan, const std::string& name) {
-  std::smatch found;
-  std::string rest = plan.substr(std::min(plan.size(), plan.find(name)));
-  std::regex_search(rest, found, std::regex(R"(actual time=\S+ rows=(\d+) loops=(\d+)|never executed)"));
-  return found[1].matched ? found.format("$1x$2") : found.str();
 }
 
 TEST(Explain, ShowsWhatRemotePartsHaveCounted) {

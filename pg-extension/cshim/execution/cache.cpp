@@ -12,12 +12,11 @@ static void init_cache(BatchCache* cache, int natts, MemoryContext context) {
 
 static void drop_rows(BatchCache* cache) {
   if (cache->mem) MemoryContextReset(cache->mem);
-  cache->count = cache->next = 0;
+  cache->count = cache->next = cache->bytes = 0;
 }
 
 void reset_cache(BatchCache* cache) {
   drop_rows(cache);
-  cache->batches = 0;
   cache->dropped = false;
 }
 
@@ -39,13 +38,17 @@ static bool fill_cache(BatchContext* context) {
   memcpy(cache->values + cache->count * cache->natts, context->buf, context->size * sizeof(Datum));
   memcpy(cache->nulls + cache->count * cache->natts, context->nulls, context->size * sizeof(bool));
   cache->count++;
+  cache->bytes += context->size * sizeof(Datum);
+  for (size_t i = 0; i < context->size; i++)
+    if (context->attrs[i].attlen == -1 && !context->nulls[i])
+      cache->bytes += VARSIZE_ANY(DatumGetPointer(context->buf[i]));
   return true;
 }
 
 /// Waits for a batch with rows in it. False at the end of the task's rows.
 static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) {
-  constexpr int most_kept = 16;
-  if (cache->batches >= (cache->keeps ? most_kept : 1)) {
+  constexpr size_t little = 1 << 20;
+  if (cache->dropped || cache->bytes > (cache->keeps ? size_t(work_mem) << 10 : little)) {
     drop_rows(cache);
     cache->dropped = true;
   }
@@ -66,7 +69,6 @@ static bool fetch_batch(uint64 taskid, BatchCache* cache, TupleTableSlot* slot) 
     if (!more && !context.timeout) return false;
     CHECK_FOR_INTERRUPTS();  // after an empty batch too: a filter may leave nothing of a long table
   } while (cache->count == before);
-  cache->batches++;
   return true;
 }
 

@@ -9,9 +9,9 @@ struct BatchCache {
   bool* nulls;
   size_t natts;
   size_t size, count, next;  // rows there is room for, rows there are, the next one to hand out
+  size_t bytes;              // in these rows
   bool keeps;                // whether the host may want the same rows again, and often
-  int batches;               // since the run began
-  bool dropped;              // whether the rows of some of these are gone
+  bool dropped;              // whether rows of this run are gone
 };
 
 /// For a new run.
