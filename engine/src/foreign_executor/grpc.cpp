@@ -70,33 +70,23 @@ struct GrpcStream {
   Sender<GrpcCall::Item> items;  // until the call has ended
 
   /// With the status that the executor has given, or else with this one.
-  void end(GrpcStatus::Code code, std::string reason) {
+  void end(GrpcStatus otherwise) {
     if (std::exchange(ended, true)) return;
-    if (status.value_or(code) != OK)
-      send(GrpcStatus(status.value_or(code), status ? std::move(message) : std::move(reason), std::move(details)));
-    else if (!prefix.empty())
-      send(GrpcStatus(INTERNAL, "a reply has ended early"));
+    if (status) otherwise = {*status, std::move(message), std::move(details)};
+    if (otherwise.code == OK && !prefix.empty()) otherwise = {INTERNAL, "a reply has ended early"};
+    if (otherwise.code != OK) send(std::move(otherwise));
     items = {};
   }
 
-  void refuse(std::string reason) {
-    if (std::exchange(ended, true)) return;
-    GrpcStatus refused(UNAVAILABLE, std::move(reason));
-    refused.begun = false;
-    send(std::move(refused));
-    items = {};
-  }
-
-  void send(GrpcCall::Item item) {
-    // The reader must not take a lack of memory here for the end of the replies.
-    try {
-      items.try_send(item);
-    } catch (...) {
-      items.break_off();
-      throw;
-    }
-  }
+  void send(GrpcCall::Item item) { items.try_send(item); }
 };
+
+/// For a call that the executor has never looked at.
+static GrpcStatus not_begun(std::string message) {
+  GrpcStatus status(UNAVAILABLE, std::move(message));
+  status.begun = false;
+  return status;
+}
 
 class GrpcConnection {
  public:
@@ -168,7 +158,7 @@ class GrpcConnection {
 
     std::lock_guard lock(mutex_);
     if (ended_ || !nghttp2_session_check_request_allowed(session_))
-      return stream->refuse("the connection has just ended");
+      return stream->end(not_begun("the connection has just ended"));
     stream->id = nghttp2_session_get_next_stream_id(session_);
     streams_[stream->id] = stream;  // first: the library only has a pointer
     check(nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(), &request, stream.get()));
@@ -259,8 +249,8 @@ class GrpcConnection {
   bool take_frame() {
     const uint8_t* frame;
     ssize_t size = nghttp2_session_mem_send(session_, &frame);
-    check(size);
     try {
+      check(size);
       unsent_.append(reinterpret_cast<const char*>(frame), size_t(size));
     } catch (...) {
       hang_up();  // the frame is lost, and nothing may follow it
@@ -279,10 +269,12 @@ class GrpcConnection {
     ended_ = true;
     for (auto& [id, stream] : streams_) {
       try {
-        stream->end(UNAVAILABLE, reason);
+        stream->end({UNAVAILABLE, reason});
       } catch (const std::exception&) {
-        // Without memory for the reason, the call was broken off.
+        // There is no memory for the reason.
       }
+      // Who has got no status must not take that for the end of the replies.
+      stream->items.break_off();
     }
     streams_.clear();
     hang_up();
@@ -322,7 +314,7 @@ class GrpcConnection {
     return carefully(self, [&](GrpcConnection&) {
       if (!stream) return;
       if (field == ":status" && text != "200" && !text.starts_with('1'))
-        stream->end(UNAVAILABLE, "HTTP status " + std::string(text));
+        stream->end({UNAVAILABLE, "HTTP status " + std::string(text)});
       if (field == "grpc-message") stream->message = percent_decoded(text);
       if (field == "grpc-status-details-bin") stream->details = text;
       if (field != "grpc-status") return;
@@ -351,7 +343,7 @@ class GrpcConnection {
   void take(GrpcStream& stream, std::string_view bytes) {
     stream.held += bytes.size();
     while (!stream.ended && fill(stream.prefix, prefix_size, bytes)) {
-      if (stream.prefix[0] != 0) return stream.end(INTERNAL, "a reply is compressed, which nobody has asked for");
+      if (stream.prefix[0] != 0) return stream.end({INTERNAL, "a reply is compressed, which nobody has asked for"});
       size_t length = length_in(stream.prefix);
       stream.reply.reserve(length);
       if (!fill(stream.reply, length, bytes)) break;
@@ -368,7 +360,7 @@ class GrpcConnection {
     bool last = frame->hd.flags & NGHTTP2_FLAG_END_STREAM &&
                 (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS);
     return carefully(self, [&](GrpcConnection&) {
-      if (stream && last) stream->end(INTERNAL, "a call has ended without a status");
+      if (stream && last) stream->end({INTERNAL, "a call has ended without a status"});
     });
   }
 
@@ -376,8 +368,8 @@ class GrpcConnection {
     GrpcStream* stream = stream_of(session, id);
     return carefully(self, [&](GrpcConnection& connection) {
       if (!stream) return;
-      if (error == NGHTTP2_REFUSED_STREAM) stream->refuse("the executor has refused the call");
-      stream->end(INTERNAL, nghttp2_http2_strerror(error));
+      stream->end(error == NGHTTP2_REFUSED_STREAM ? not_begun("the executor has refused the call")
+                                                  : GrpcStatus(INTERNAL, nghttp2_http2_strerror(error)));
       connection.streams_.erase(id);
     });
   }
