@@ -251,7 +251,7 @@ TEST(ScalarNode, EveryTypeTravelsWithItsMembers) {
     EXPECT_EQ(wire::write(expr), text);
     EXPECT_TRUE(expr == wire::read<Expr>(text)) << name;
   }
-  EXPECT_GT(types, 200);
+  EXPECT_EQ(types, 254);
 }
 
 TEST(ScalarNode, TravelsAsTextAndComparesByContent) {

@@ -66,7 +66,10 @@ void check(const std::vector<Case>& cases) {
 const std::string loops = "enable_custom_hashjoin=off enable_custom_sqlscan=off ",
                   hashes = "enable_custom_nestloop=off enable_custom_sqlscan=off ",
                   sql_only = "enable_custom_seqscan=off enable_custom_indexscan=off ",
-                  no_sql = "enable_custom_sqlscan=off ";
+                  no_sql = "enable_custom_sqlscan=off ",
+                  repeats = no_sql +
+                            "enable_material=off enable_hashjoin=off enable_mergejoin=off "
+                            "enable_custom_nestloop=off";  // the server runs the inner side again and again
 
 /// "actual time=... rows=24 loops=1" of the first node with this name, as "24x1".
 std::string counted(const std::string& plan, const std::string& name) {
@@ -265,7 +268,7 @@ TEST(Plans, MorePartitionsThanANodeTakesConnections) {
   EXPECT_NE(plan.find("never executed"), plan.npos) << plan;
 
   // Many small batches are kept, too, where the server repeats the append for each row of another.
-  judge().configure(no_sql + "enable_material=off enable_hashjoin=off enable_mergejoin=off enable_custom_nestloop=off");
+  judge().configure(repeats);
   plan = judge().explain("SELECT o.id, x.day FROM own o LEFT JOIN (SELECT day FROM daily OFFSET 0) x ON x.day > o.a",
                          "ANALYZE");
   EXPECT_EQ(counted(plan, "on daily_364"), "1x1") << plan;
@@ -677,7 +680,7 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   judge().cluster.session.run("SET extension.enable_partition_prune = on");
 
   // Where the server repeats a part for each row of another, it runs once unless it has new parameters.
-  judge().configure(no_sql + "enable_material=off enable_hashjoin=off enable_mergejoin=off enable_custom_nestloop=off");
+  judge().configure(repeats);
   plan = analyzed("SELECT o.id, x.id FROM own o LEFT JOIN (SELECT id, a FROM heap1 OFFSET 0) x ON x.a > o.a");
   EXPECT_EQ(counted(plan, "motion"), "24x5") << plan;
   EXPECT_EQ(counted(plan, "Seq scan"), "24x1") << plan;

@@ -38,6 +38,7 @@ static bool fill_cache(BatchContext* context) {
   memcpy(cache->values + cache->count * cache->natts, context->buf, context->size * sizeof(Datum));
   memcpy(cache->nulls + cache->count * cache->natts, context->nulls, context->size * sizeof(bool));
   cache->count++;
+  if (cache->dropped) return true;  // they go with the next batch, whatever their size
   cache->bytes += context->size * sizeof(Datum);
   for (size_t i = 0; i < context->size; i++)
     if (context->attrs[i].attlen == -1 && !context->nulls[i])
