@@ -268,8 +268,10 @@ TEST_F(MotionTest, ACallThatTheExecutorHasRefusedIsMadeAgain) {
   std::jthread executor([&] {
     for (const std::string& answer : {settings + farewell, settings + reply}) {
       int connection = accept(listener, nullptr, nullptr);
-      char request[1000];
-      (void)!read(connection, request, sizeof request);
+      // All of it: an answer to what hasn't been asked yet would be a fault of its own.
+      std::string received;
+      char byte;
+      while (!received.ends_with("\0\0\0\0\x02\x08\x01"s) && read(connection, &byte, 1) == 1) received += byte;
       (void)!write(connection, answer.data(), answer.size());
     }
   });
