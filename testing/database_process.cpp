@@ -20,6 +20,8 @@ static constexpr char keeper_script[] = R"sh(
   exec 3>&-
   signal() {
     [ -z "$server" ] || kill -"$1" $server
+    # Its threads stop one by one.
+    [ "$1" != STOP ] || while grep -q '^State:.[^T]' /proc/$server/task/*/status; do sleep 0.01; done
     [ "$1" != "$end" ] || { wait; server=; }
   }
   while read -r name; do signal "$name"; echo; done

@@ -109,6 +109,12 @@ Texts outputs(Input input) {
   return texts;
 }
 
+/// For peers made by hand: an answer before the call has come would be a fault of its own.
+void read_until(int connection, const std::string& text) {
+  std::string received;
+  for (char byte; !received.ends_with(text) && read(connection, &byte, 1) == 1;) received += byte;
+}
+
 struct MotionTest : testing::Test {
   ScriptedExecutor peer;
 
@@ -247,8 +253,8 @@ TEST_F(MotionTest, APeerThatIsNoExecutorIsAnErrorWithItsReason) {
         std::pair("HTTP/1.1 400 Bad Request", "the executor has ended the connection, or doesn't speak HTTP/2")}) {
     std::jthread peer([&] {
       int connection = accept(listener, nullptr, nullptr);
+      read_until(connection, "RemoteScan");
       (void)!write(connection, answer, std::strlen(answer));
-      std::this_thread::sleep_for(100ms);
       close(connection);
     });
     EXPECT_EQ(outputs(Query(url).start()), Texts{"fault: status Unavailable" + from + reason});
@@ -268,10 +274,7 @@ TEST_F(MotionTest, ACallThatTheExecutorHasRefusedIsMadeAgain) {
   std::jthread executor([&] {
     for (const std::string& answer : {settings + farewell, settings + reply}) {
       int connection = accept(listener, nullptr, nullptr);
-      // All of it: an answer to what hasn't been asked yet would be a fault of its own.
-      std::string received;
-      char byte;
-      while (!received.ends_with("\0\0\0\0\x02\x08\x01"s) && read(connection, &byte, 1) == 1) received += byte;
+      read_until(connection, "\0\0\0\0\x02\x08\x01"s);
       (void)!write(connection, answer.data(), answer.size());
     }
   });
