@@ -1,7 +1,10 @@
 #include "plan/remotescan.hpp"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
+#include <atomic>
 #include <list>
 #include <numeric>
 #include <set>
@@ -16,8 +19,20 @@
 #include "typ/decimal.hpp"
 
 using namespace engine;
-using namespace std::chrono_literals;
+using namespace std::literals;
 using enum ColumnType;
+
+static std::atomic<bool> name_servers_silent = false;
+
+extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
+                                                          addrinfo** found) {
+  static auto find = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (host == "unknown"s && !(hints->ai_flags & AI_NUMERICHOST)) {
+    for (int tries = 0; tries < 3000 && name_servers_silent; tries++) std::this_thread::sleep_for(1ms);
+    name_servers_silent = false;
+  }
+  return find(host, service, hints, found);
+}
 
 namespace {
 
@@ -359,6 +374,13 @@ TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
   while (runtime.task_next(id, 0)) blocks++;
   EXPECT_EQ(blocks, scans);
   runtime.task_end(id);
+}
+
+TEST(StorageConnection, DoesNotWaitForASilentNameServerWhenNobodyWantsIt) {
+  name_servers_silent = true;
+  EXPECT_THROW(block_on(StorageConnection::open("mysql://u:p@unknown:1//", [] { return true; })), Error);
+  EXPECT_TRUE(name_servers_silent) << "it has waited for the answer";
+  name_servers_silent = false;
 }
 
 TEST(StorageConnection, QueriesANumber) {

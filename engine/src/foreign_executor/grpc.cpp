@@ -1,6 +1,5 @@
 #include "foreign_executor/grpc.hpp"
 
-#include <netdb.h>
 #include <netinet/tcp.h>
 #include <nghttp2/nghttp2.h>
 #include <poll.h>
@@ -12,8 +11,8 @@
 #include <system_error>
 #include <unordered_map>
 
+#include "async/name_lookup.hpp"
 #include "async/socket.hpp"
-#include "async/thread.hpp"
 
 namespace engine {
 
@@ -388,43 +387,10 @@ class GrpcConnection {
 
 // Connecting.
 
-/// What getaddrinfo(3) says.
-struct Lookup {
-  int failure;  // for gai_strerror(3), or 0
-  std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses;
-
-  Lookup(const std::string& host, const std::string& port, int flags) : addresses(nullptr, freeaddrinfo) {
-    addrinfo wanted = {}, *found = nullptr;
-    wanted.ai_flags = flags;
-    wanted.ai_socktype = SOCK_STREAM;
-    failure = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
-    addresses.reset(found);
-  }
-};
-
-/// Silent name servers take half a minute, and nothing can end that. So a name has a thread of its own: lookups that
-/// everybody has given up would soon hold all threads of the pool.
-static Receiver<Lookup> look_up(const std::string& host, const std::string& port) {
-  Channel<Lookup> answer(1);
-  Lookup number(host, port, AI_NUMERICHOST);
-  if (number.failure == 0)
-    answer.sender.try_send(number);
-  else
-    start_thread([host, port, sender = std::move(answer.sender)] {
-      Lookup name(host, port, 0);
-      try {
-        sender.try_send(name);
-      } catch (const std::bad_alloc&) {
-        sender.break_off();
-      }
-    });
-  return std::move(answer.receiver);
-}
-
 Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up) {
-  Receiver<Lookup> answer = look_up(host, port);
+  Receiver<NameLookup> answer = look_up(host, port);
   co_await wait_until_ready(answer, give_up);
-  std::optional<Lookup> lookup = co_await answer.next();
+  std::optional<NameLookup> lookup = co_await answer.next();
   if (lookup->failure != 0) throw std::runtime_error(gai_strerror(lookup->failure));
   const std::string authority = (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
   for (const addrinfo* address = lookup->addresses.get();; address = address->ai_next) {

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "async/name_lookup.hpp"
 #include "async/socket.hpp"
 #include "config.hpp"
 #include "error.hpp"
@@ -140,10 +141,21 @@ void StorageConnection::fail() const {
 
 Async<void> StorageConnection::connect() {
   StorageUrl url(url_);
-  link_ = std::make_unique<Link>();
-  MYSQL* connected = co_await call(mysql_real_connect_start, mysql_real_connect_cont, link_->client, url.host.c_str(),
-                                   url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
-  if (!connected) fail();
+  // The client library would hold up the thread while it looks a name up. So it only gets numbers.
+  Receiver<NameLookup> answer = look_up(url.host, std::to_string(url.port));
+  while (!co_await answer.ready_within(50ms)) check_wanted();
+  std::optional<NameLookup> lookup = co_await answer.next();
+  if (lookup->failure != 0)
+    throw Error::internal("cannot look up storage node " + url.host + ": " + gai_strerror(lookup->failure));
+  for (const addrinfo* address = lookup->addresses.get();; address = address->ai_next) {
+    char number[NI_MAXHOST];
+    getnameinfo(address->ai_addr, address->ai_addrlen, number, sizeof number, nullptr, 0, NI_NUMERICHOST);
+    link_ = std::make_unique<Link>();
+    MYSQL* connected = co_await call(mysql_real_connect_start, mysql_real_connect_cont, link_->client, number,
+                                     url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
+    if (connected) break;
+    if (!address->ai_next || mysql_errno(link_->client) != CR_CONNECTION_ERROR) fail();
+  }
   link_->idle = true;
   // A machine that is gone sends nothing: after so many seconds of silence the system asks whether it is still there.
   for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_KEEPCNT, 3}})
