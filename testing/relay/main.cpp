@@ -6,13 +6,13 @@
 // It accepts on descriptor 3 and ends with its standard input.
 
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstring>
 #include <iostream>
 #include <thread>
-#include <vector>
 
 #include "testing/loopback.hpp"
 
@@ -21,26 +21,30 @@ namespace {
 constexpr int listener = 3;
 constexpr std::string_view question = "select @@vortanex_daemon_port";
 
-/// Passes bytes on until either side is gone. A statement this short arrives in one piece.
-void pass_on(int from, int to, std::string_view replacement) {
-  int yes = 1;
-  setsockopt(to, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-  std::vector<char> bytes(256 << 10);
-  for (ssize_t count; (count = read(from, bytes.data(), bytes.size())) > 0;) {
-    if (!replacement.empty() && std::string_view(bytes.data(), count).ends_with(question))
-      std::memcpy(bytes.data() + count - question.size(), replacement.data(), question.size());
-    if (send(to, bytes.data(), count, MSG_NOSIGNAL) != count) break;
-  }
-  shutdown(to, SHUT_RDWR);  // ends the other direction as well
+/// Until either side is gone. The protocol lets them speak in turn, so one thread can pass on both ways.
+void pass_on(int client, int node, const std::string& replacement) {
+  char bytes[256 << 10];
+  pollfd sides[] = {{client, POLLIN, 0}, {node, POLLIN, 0}};
+  while (poll(sides, 2, -1) > 0)
+    for (const pollfd& from : sides) {
+      if (from.revents == 0) continue;
+      ssize_t count = read(from.fd, bytes, sizeof bytes);
+      if (count <= 0) return;
+      // A statement this short arrives in one piece.
+      if (from.fd == client && std::string_view(bytes, count).ends_with(question))
+        std::memcpy(bytes + count - question.size(), replacement.data(), question.size());
+      if (send(from.fd == client ? node : client, bytes, count, MSG_NOSIGNAL) != count) return;
+    }
 }
 
-void relay(int client, uint16_t node_port, const std::string& replacement) {
-  int node = socket(AF_INET, SOCK_STREAM, 0);
+void relay_next(uint16_t node_port, const std::string& replacement) {
+  int client = accept(listener, nullptr, nullptr);
+  if (client < 0) return;
+  std::thread(relay_next, node_port, replacement).detach();  // now, so that the next client needn't wait for it
+  int node = socket(AF_INET, SOCK_STREAM, 0), yes = 1;
+  for (int side : {client, node}) setsockopt(side, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
   sockaddr_in address = loopback_address(node_port);
-  if (connect(node, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
-    std::jthread answers(pass_on, node, client, "");
-    pass_on(client, node, replacement);
-  }
+  if (connect(node, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) pass_on(client, node, replacement);
   close(node);
   close(client);
 }
@@ -53,10 +57,7 @@ int main(int argc, char** argv) {
   std::string replacement = std::string("select ") + argv[2];
   replacement.resize(question.size(), ' ');
 
-  std::thread([=] {
-    for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;)
-      std::thread(relay, client, node_port, replacement).detach();
-  }).detach();
+  std::thread(relay_next, node_port, replacement).detach();
   std::cin.get();
   _exit(0);
 }

@@ -143,7 +143,7 @@ Async<void> StorageConnection::connect() {
   StorageUrl url(url_);
   // The client library would hold up the thread while it looks a name up. So it only gets numbers.
   Receiver<NameLookup> answer = look_up(url.host, std::to_string(url.port));
-  while (!co_await answer.ready_within(50ms)) check_wanted();
+  for (bool ready = false; !ready; check_wanted()) ready = co_await answer.ready_within(50ms);
   std::optional<NameLookup> lookup = co_await answer.next();
   if (lookup->failure != 0)
     throw Error::internal("cannot look up storage node " + url.host + ": " + gai_strerror(lookup->failure));
