@@ -31,6 +31,10 @@ extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* host, cons
     for (int tries = 0; tries < 3000 && name_servers_silent; tries++) std::this_thread::sleep_for(1ms);
     name_servers_silent = false;
   }
+  if (host == "moved"s && !(hints->ai_flags & AI_NUMERICHOST)) {
+    int failure = find("127.0.0.2", service, hints, found);  // where it was
+    return failure ? failure : find("127.0.0.1", service, hints, &(*found)->ai_next);
+  }
   return find(host, service, hints, found);
 }
 
@@ -389,8 +393,8 @@ TEST(StorageConnection, QueriesANumber) {
     StorageConnection connection = co_await StorageConnection::open(url.replace(url.find("127.0.0.1"), 9, host));
     co_return co_await connection.query_number(sql);
   };
-  EXPECT_EQ(block_on(ask("SELECT @@port")), node().port());
-  EXPECT_EQ(block_on(ask("SELECT @@port", "localhost")), node().port());
+  for (const char* host : {"127.0.0.1", "localhost", "moved"})
+    EXPECT_EQ(block_on(ask("SELECT @@port", host)), node().port()) << host;
   for (const char* sql : {"SELECT NULL", "SELECT 'x'", "SELECT 1 FROM d.seq_1_to_9 WHERE seq > 9", "DO 0", "nonsense"})
     EXPECT_THROW(block_on(ask(sql)), Error) << sql;
 }
