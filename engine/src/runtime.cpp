@@ -1,11 +1,17 @@
 #include "runtime.hpp"
 
+#include <malloc.h>
+
 #include "poisonable.hpp"
+#include "storage/connection.hpp"
 
 namespace engine {
 
 /// How many blocks the first run of a task may be ahead of its reader. Later runs go by the configuration.
 constexpr size_t first_run_channel_size = 10;
+
+/// How long a process without a task waits for the next one before it counts as idle.
+constexpr std::chrono::seconds until_idle(5);
 
 struct EngineRT::TaskInfo {
   TaskCommands commands = {};
@@ -38,8 +44,25 @@ uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> confi
       .paramset = task.paramset, .extern_paramset = task.extern_paramset, .config = config, .session = session};
   info.commands = Task::launch(std::make_shared<Task>(std::move(task)), std::move(config), std::move(session));
   std::lock_guard lock(mutex_);
+  if (!gives_back_when_idle_) spawn(give_back_when_idle());
+  gives_back_when_idle_ = true;
   tasks_.emplace(id, std::make_shared<Entry>(std::move(info)));
   return id;
+}
+
+/// A server has many sessions, and most of them wait for their users. They then keep neither connections, of which a
+/// storage node takes few, nor the memory that their threads have freed.
+Async<void> EngineRT::give_back_when_idle() {
+  for (bool idle = false; !idle;) {
+    uint64_t next_id = next_id_;
+    co_await sleep_for(until_idle);
+    std::lock_guard lock(mutex_);
+    idle = tasks_.empty() && next_id == next_id_;
+    gives_back_when_idle_ = !idle;
+  }
+
+  StorageConnection::close_idle();
+  malloc_trim(0);
 }
 
 std::shared_ptr<EngineRT::Entry> EngineRT::lookup_task(uint64_t id) {

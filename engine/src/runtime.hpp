@@ -36,10 +36,12 @@ class EngineRT {
   class Entry;
 
   std::shared_ptr<Entry> lookup_task(uint64_t id);
+  Async<void> give_back_when_idle();
 
   std::atomic<uint64_t> next_id_ = 1;
   std::mutex mutex_;
   std::unordered_map<uint64_t, std::shared_ptr<Entry>> tasks_;
+  bool gives_back_when_idle_ = false;
 };
 
 }  // namespace engine

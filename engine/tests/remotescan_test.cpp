@@ -15,6 +15,7 @@
 #include "scalar/param.hpp"
 #include "storage/connection.hpp"
 #include "storage/url.hpp"
+#include "testing/comes_true.hpp"
 #include "testing/storage_node.hpp"
 #include "typ/decimal.hpp"
 
@@ -410,6 +411,18 @@ TEST(StorageConnection, OnlySoManyStayIdle) {
     }
   }
   EXPECT_EQ(ids.size(), at_once + 4);
+}
+
+TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {
+  std::list<StorageConnection> held;
+  for (int i = 0; i < 3; i++) held.push_back(block_on(StorageConnection::open(node().url())));
+  held.clear();
+  run({"SELECT 1", {INT4}});
+  EXPECT_TRUE(comes_true([] {
+    StorageConnection only = block_on(StorageConnection::open(node().url()));
+    const char* connections = "SELECT count(*) FROM information_schema.processlist WHERE user = 'engine'";
+    return block_on(only.query_number(connections)) == 1;
+  }));
 }
 
 TEST(StorageUrl, TellsNoPassword) {

@@ -72,6 +72,7 @@ StorageConnection::Link::Link() {
 }
 
 StorageConnection::Link::~Link() {
+  if (!idle) shutdown(mysql_get_socket(client), SHUT_RDWR);  // else the farewell would wait for a node that is silent
   mysql_close(client);  // first: closing the statement would read all that it has left
   if (statement) mysql_stmt_close(statement);
 }
@@ -80,6 +81,12 @@ StorageConnection::Link::~Link() {
 bool StorageConnection::Link::alive() const {
   char byte;
   return recv(mysql_get_socket(client), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
+}
+
+void StorageConnection::close_idle() {
+  std::unordered_map<std::string, std::vector<std::unique_ptr<Link>>> closed;
+  std::lock_guard lock(Pool::instance().mutex);
+  closed.swap(Pool::instance().idle);
 }
 
 StorageConnection::StorageConnection(std::string url, std::function<bool()> unwanted)
@@ -157,8 +164,8 @@ Async<void> StorageConnection::connect() {
     if (!address->ai_next || mysql_errno(link_->client) != CR_CONNECTION_ERROR) fail();
   }
   link_->idle = true;
-  // A machine that is gone sends nothing: after so many seconds of silence the system asks whether it is still there.
-  for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_KEEPCNT, 3}})
+  // A machine that is gone sends nothing. We wait a minute for a sign of life.
+  for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_USER_TIMEOUT, 60'000}})
     setsockopt(mysql_get_socket(link_->client), IPPROTO_TCP, option, &value, sizeof value);
 }
 

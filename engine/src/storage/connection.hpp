@@ -18,6 +18,8 @@ class StorageConnection {
  public:
   /// Whoever waits or reads for long asks `unwanted` now and then, and fails once it says yes.
   static Async<StorageConnection> open(std::string url, std::function<bool()> unwanted = {});
+  /// Closes those that nobody uses.
+  static void close_idle();
   StorageConnection(StorageConnection&&) = default;
   ~StorageConnection();
 
