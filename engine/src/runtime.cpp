@@ -44,8 +44,6 @@ uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> confi
       .paramset = task.paramset, .extern_paramset = task.extern_paramset, .config = config, .session = session};
   info.commands = Task::launch(std::make_shared<Task>(std::move(task)), std::move(config), std::move(session));
   std::lock_guard lock(mutex_);
-  if (!gives_back_when_idle_) spawn(give_back_when_idle());
-  gives_back_when_idle_ = true;
   tasks_.emplace(id, std::make_shared<Entry>(std::move(info)));
   return id;
 }
@@ -125,6 +123,15 @@ void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish
     }
     if (finish) finish(*task.session);
   });
+
+  lock.lock();  // only now: a connection's first query needn't wait for the thread that this may start
+  if (gives_back_when_idle_) return;
+  try {
+    spawn(give_back_when_idle());
+    gives_back_when_idle_ = true;
+  } catch (const std::bad_alloc&) {
+    // The next end tries again.
+  }
 }
 
 }  // namespace engine
