@@ -66,18 +66,20 @@ Task partial_task() {
 
 /// A task with a motion, driven by hand.
 struct Query {
-  std::shared_ptr<Session> session = SessionManger::get_instance().create_session();
+  std::shared_ptr<Session> session;
   std::shared_ptr<const Task> shipped;
   TaskCommands commands;
 
   explicit Query(const std::string& url, PlanConfig config = {}, std::optional<ExprList> target_list = {},
-                 Task task = scan_task()) {
+                 Task task = scan_task(),
+                 std::shared_ptr<Session> session = SessionManger::get_instance().create_session())
+      : session(std::move(session)) {
     Motion motion;
     motion.target_url = url;
     motion.target_list = std::move(target_list);
     motion.task = shipped = std::make_shared<Task>(std::move(task));
-    commands =
-        Task::launch(std::make_shared<Task>(task_of(motion, {INT4})), std::make_shared<PlanConfig>(config), session);
+    commands = Task::launch(std::make_shared<Task>(task_of(motion, {INT4})), std::make_shared<PlanConfig>(config),
+                            this->session);
   }
 
   Input start(ParamList params = {}, std::optional<uint64_t> row_limit = {}) {
@@ -115,6 +117,52 @@ void read_until(int connection, const std::string& text) {
   for (char byte; !received.ends_with(text) && read(connection, &byte, 1) == 1;) received += byte;
 }
 
+/// A peer that answers with frames made by hand: on each connection the calls that end so, and then it hangs up.
+class FramePeer {
+ public:
+  struct Exchange {
+    std::string end_of_call, answer;
+  };
+
+  FramePeer(const ReservedPort& port, std::vector<std::vector<Exchange>> connections)
+      : listener_(port.listen()), thread_([this, connections] {
+          for (const auto& exchanges : connections) {
+            int connection = accept(listener_, nullptr, nullptr);
+            for (const auto& [end_of_call, answer] : exchanges) {
+              read_until(connection, end_of_call);
+              (void)!write(connection, answer.data(), answer.size());
+            }
+            shutdown(connection, SHUT_WR);
+            for (char byte; read(connection, &byte, 1) == 1;) continue;  // or the client might see a reset instead
+            close(connection);
+          }
+        }) {}
+  ~FramePeer() {
+    shutdown(listener_, SHUT_RDWR);  // it may still wait for a call
+    thread_.join();
+    close(listener_);
+  }
+
+ private:
+  int listener_;
+  std::thread thread_;
+};
+
+std::string frame(char type, char flags, char stream, const std::string& payload) {
+  return "\0\0"s + char(payload.size()) + type + flags + "\0\0\0"s + stream + payload;
+}
+const std::string settings = frame(4, 0, 0, ""), status_ok = "\0\x0bgrpc-status\x01"s + "0";
+std::string headers(char stream, const std::string& more = "") { return frame(1, 4, stream, "\x88" + more); }
+std::string data(char stream, const std::string& message) {
+  return frame(0, 0, stream, "\0\0\0\0"s + char(message.size()) + message);
+}
+std::string whole_answer(char stream, const std::string& message) {
+  return headers(stream) + data(stream, message) + frame(1, 5, stream, status_ok);
+}
+std::string refusal(char stream) { return frame(3, 0, stream, "\0\0\0\x07"s); }
+/// Refuses all streams after this one.
+std::string farewell(char last_stream) { return frame(7, 0, 0, "\0\0\0"s + last_stream + "\0\0\0\0"s); }
+
 struct MotionTest : testing::Test {
   ScriptedExecutor peer;
 
@@ -148,7 +196,7 @@ TEST_F(MotionTest, ShipsThePlanOnceAndTheParametersWithEveryRun) {
       id + bytes_field(2, R"({"exec_params":[null,{"VALUE":{"val":{"INT4":5},"typ":"INT4"}}],"extern_params":[]})") +
           "\x18\x0f");
   EXPECT_EQ(runs[2].request, id + no_params);
-  EXPECT_EQ(peer.calls("Stop").at(0).request, id);
+  EXPECT_EQ(peer.calls("Stop", 1).at(0).request, id);
 
   EXPECT_NE(log.find("Plan serialized: {"), log.npos) << log;
   EXPECT_EQ(log.find("secret"), log.npos) << log;
@@ -191,7 +239,8 @@ TEST_F(MotionTest, NothingThatGoesWrongPassesForTheEndOfTheRows) {
     Query query(peer.url);
     EXPECT_EQ(outputs(query.start()), c.expected) << "case " << &c - cases;
     EXPECT_EQ(query.stop(), "none");
-    EXPECT_EQ(peer.calls("Stop").size() - stops, c.method == "Execute"s) << "case " << &c - cases;
+    size_t expected = stops + (c.method == "Execute"s);
+    EXPECT_EQ(peer.calls("Stop", expected).size(), expected) << "case " << &c - cases;
   }
   for (std::string url : {"", "127.0.0.1:1", "http://", "http://a b:1", "https://127.0.0.1:1"})
     EXPECT_EQ(outputs(Query(url).start()), Texts{"fault: the address of a remote executor is no URI: " + url});
@@ -263,27 +312,44 @@ TEST_F(MotionTest, APeerThatIsNoExecutorIsAnErrorWithItsReason) {
 }
 
 TEST_F(MotionTest, ACallThatTheExecutorHasRefusedIsMadeAgain) {
-  auto frame = [](char type, char flags, char stream, const std::string& payload) {
-    return "\0\0"s + char(payload.size()) + type + flags + "\0\0\0"s + stream + payload;
-  };
-  const std::string settings = frame(4, 0, 0, ""), farewell = frame(7, 0, 0, std::string(8, '\0'));
-  const std::string reply =
-      frame(1, 4, 1, "\x88") + frame(0, 0, 1, std::string(5, '\0')) + frame(1, 5, 1, "\0\x0bgrpc-status\x01"s + "0");
   ReservedPort port;
-  int listener = port.listen();
-  std::jthread executor([&] {
-    for (const std::string& answer : {settings + farewell, settings + reply}) {
-      int connection = accept(listener, nullptr, nullptr);
-      read_until(connection, "\0\0\0\0\x02\x08\x01"s);
-      (void)!write(connection, answer.data(), answer.size());
-    }
-  });
+  const std::string request = "\0\0\0\0\x02\x08\x01"s;
+  FramePeer peer(port, {{{request, settings + farewell(0)}}, {{request, settings + whole_answer(1, "")}}});
   GiveUp late = give_up_after(20s);
   auto client = block_on(ForeignExecutorClient::connect("http://127.0.0.1:" + std::to_string(port.number()), late));
   EXPECT_EQ(failure([&] { block_on(client.stop(1, late)); }), "none");
-  shutdown(listener, SHUT_RDWR);
-  executor.join();
-  close(listener);
+}
+
+TEST_F(MotionTest, OnlyARunThatTheExecutorHasRefusedIsStartedAgain) {
+  ReservedPort port;
+  const std::string url = "http://127.0.0.1:" + std::to_string(port.number());
+  const std::string unavailable = "fault: status Unavailable from the remote executor at " + url + ": ";
+  const std::string refused = unavailable + "the executor has refused the call";
+  struct Case {
+    std::string first, second;  // the answers to the run, which is stream 3 and then, on a new connection, stream 1
+    Texts expected;
+  };
+  const Case cases[] = {
+      {farewell(1), whole_answer(1, one), {"1"}},
+      {refusal(3), whole_answer(1, one), {"1"}},
+      {farewell(1), farewell(0), {refused}},
+      {farewell(1), "", {}},  // silence, until a cancel
+      {headers(3) + data(3, one) + refusal(3), whole_answer(1, one), {"1", refused}},
+      {headers(3, status_ok) + data(3, one), whole_answer(1, one), {"1", unavailable + "the executor has hung up"}},
+  };
+  for (const Case& c : cases) {
+    auto session = std::make_shared<Session>("unlisted");  // so that no heartbeat comes between
+    const std::string run = "\x18" + std::string(9, '\xff') + "\x01";
+    FramePeer peer(port, {{{session->id, settings + whole_answer(1, success(eight_bytes(42)))}, {run, c.first}},
+                          {{c.second.empty() ? "no such call" : run, settings + c.second}}});
+    Query query(url, {}, {}, scan_task(), session);
+    Input input = query.start();
+    if (c.second.empty()) {
+      EXPECT_FALSE(block_on(input.ready_within(500ms)));
+      session->cancel();
+    }
+    EXPECT_EQ(outputs(std::move(input)), c.expected) << "case " << &c - cases;
+  }
 }
 
 TEST_F(MotionTest, AStreamThatLastsHoldsUpNoOther) {

@@ -1,6 +1,9 @@
 #include "async/socket.hpp"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/epoll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <unordered_map>
@@ -82,7 +85,15 @@ Async<bool> SocketWatch::ready_within(std::chrono::nanoseconds time) {
   co_return std::exchange(changed_, false);
 }
 
+void notice_silence(int socket) {
+  const int keep_alive = 1;
+  setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &keep_alive, sizeof keep_alive);
+  for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_USER_TIMEOUT, 60'000}})
+    setsockopt(socket, IPPROTO_TCP, option, &value, sizeof value);
+}
+
 Async<bool> socket_ready(int socket, short events, std::chrono::nanoseconds time) {
+  if (ready_while_idle(socket, events, time)) co_return true;
   SocketWatch watch(socket, events);
   co_return co_await watch.ready_within(time);
 }

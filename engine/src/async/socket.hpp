@@ -24,6 +24,10 @@ class SocketWatch {
   bool changed_ = false;
 };
 
+/// Has the system end a connection whose machine has given no sign of life for a minute. One that is gone sends
+/// nothing.
+void notice_silence(int socket);
+
 /// Waits until a socket is ready for one of the events, but not longer than `time`. False if it isn't by then.
 Async<bool> socket_ready(int socket, short events, std::chrono::nanoseconds time);
 

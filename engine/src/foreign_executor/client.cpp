@@ -23,18 +23,6 @@ GiveUp give_up_after(std::chrono::nanoseconds time) {
   return [end = std::chrono::steady_clock::now() + time] { return std::chrono::steady_clock::now() >= end; };
 }
 
-Async<std::optional<ForeignResponse>> ResponseStream::next() {
-  std::optional<GrpcCall::Item> item = co_await call_.next();
-  if (!item) co_return std::nullopt;
-  if (auto* status = std::get_if<GrpcStatus>(&*item)) {
-    begun_ = status->begun;
-    fault(status_text(address_, *status));
-  }
-  auto reply = ForeignResponse::decode(std::get<std::string>(std::move(*item)));
-  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a reply cannot be decoded"}));
-  co_return reply;
-}
-
 /// The host and the port in "http://host:port".
 static std::pair<std::string, std::string> place_of(const std::string& address) {
   constexpr std::string_view scheme = "http://";
@@ -49,6 +37,33 @@ static std::pair<std::string, std::string> place_of(const std::string& address) 
   return {host, port};
 }
 
+static Async<std::shared_ptr<GrpcConnection>> new_connection(const std::string& address, GiveUp give_up) {
+  auto [host, port] = place_of(address);
+  try {
+    co_return co_await connect_to(host, port, std::move(give_up));
+  } catch (const std::runtime_error& error) {
+    fault(status_text(address, {GrpcStatus::UNKNOWN, "Service was not ready: " + std::string(error.what())}));
+  }
+}
+
+Async<bool> ResponseStream::ready_within(std::chrono::nanoseconds time, std::stop_token give_up) {
+  bool ready = co_await call_.ready_within(time, std::move(give_up));
+  if (!ready || !call_.refused() || std::exchange(repeated_, true)) co_return ready;
+  // On a connection of its own: an executor may refuse a call for the sake of others that share its connection.
+  auto connection = co_await new_connection(address_, give_up_);
+  call_ = GrpcCall(std::move(connection), path_, request_.encoded());
+  co_return false;
+}
+
+Async<std::optional<ForeignResponse>> ResponseStream::next() {
+  std::optional<GrpcCall::Item> item = co_await call_.next();
+  if (!item) co_return std::nullopt;
+  if (auto* status = std::get_if<GrpcStatus>(&*item)) fault(status_text(address_, *status));
+  auto reply = ForeignResponse::decode(std::get<std::string>(std::move(*item)));
+  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a reply cannot be decoded"}));
+  co_return reply;
+}
+
 Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address, GiveUp give_up) {
   ForeignExecutorClient client(std::move(address));
   co_await client.ensure_connected(std::move(give_up));
@@ -57,18 +72,13 @@ Async<ForeignExecutorClient> ForeignExecutorClient::connect(std::string address,
 
 Async<void> ForeignExecutorClient::ensure_connected(GiveUp give_up) {
   if (connection_ && is_open(*connection_)) co_return;
-  auto [host, port] = place_of(address_);
-  try {
-    connection_ = co_await connect_to(host, port, std::move(give_up));
-  } catch (const std::runtime_error& error) {
-    fault(status_text(address_, {GrpcStatus::UNKNOWN, "Service was not ready: " + std::string(error.what())}));
-  }
+  connection_ = co_await new_connection(address_, std::move(give_up));
 }
 
 Async<ResponseStream> ForeignExecutorClient::call(const char* method, Message request, GiveUp give_up) {
-  co_await ensure_connected(std::move(give_up));
-  GrpcCall call(connection_, std::string("/ForeignExecutor.ForeignExecutor/") + method, request.encoded());
-  co_return ResponseStream(address_, std::move(call));
+  co_await ensure_connected(give_up);
+  std::string path = std::string("/ForeignExecutor.ForeignExecutor/") + method;
+  co_return ResponseStream(address_, connection_, std::move(path), std::move(request), std::move(give_up));
 }
 
 static Async<std::optional<ForeignResponse>> next_or_give_up(ResponseStream& replies, const GiveUp& give_up) {
@@ -77,17 +87,11 @@ static Async<std::optional<ForeignResponse>> next_or_give_up(ResponseStream& rep
 }
 
 Async<ForeignResponse> ForeignExecutorClient::call_for_one(const char* method, Message request, GiveUp give_up) {
-  for (bool again = false;; again = true) {
-    ResponseStream replies = co_await call(method, request, give_up);
-    try {
-      std::optional<ForeignResponse> reply = co_await next_or_give_up(replies, give_up);
-      if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a call has ended without a reply"}));
-      co_await next_or_give_up(replies, give_up);  // the status
-      co_return std::move(*reply);
-    } catch (const Fault&) {
-      if (again || replies.begun()) throw;  // else an idle connection has ended just as the call started
-    }
-  }
+  ResponseStream replies = co_await call(method, std::move(request), give_up);
+  std::optional<ForeignResponse> reply = co_await next_or_give_up(replies, give_up);
+  if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a call has ended without a reply"}));
+  co_await next_or_give_up(replies, give_up);  // the status
+  co_return std::move(*reply);
 }
 
 Async<ForeignResponse> ForeignExecutorClient::prepare(std::string task, std::string config, std::string session_id,

@@ -10,21 +10,26 @@ namespace engine {
 /// The replies to a call. Dropping them cancels it.
 class ResponseStream {
  public:
-  ResponseStream(std::string address, GrpcCall call) : address_(std::move(address)), call_(std::move(call)) {}
+  ResponseStream(std::string address, std::shared_ptr<GrpcConnection> connection, std::string path, Message request,
+                 GiveUp give_up)
+      : address_(std::move(address)),
+        path_(std::move(path)),
+        request_(std::move(request)),
+        give_up_(std::move(give_up)),
+        call_(std::move(connection), path_, request_.encoded()) {}
 
-  /// As for a channel.
-  Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
-    return call_.ready_within(time, std::move(give_up));
-  }
+  /// As for a channel. A call that the executor has refused, as when it ends the connection, is made once more, and
+  /// then nothing is ready yet.
+  Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {});
   /// The next reply, or none once the executor has said that there are no more.
   Async<std::optional<ForeignResponse>> next();
-  /// False once `next` has failed because the executor never looked at the call.
-  bool begun() const { return begun_; }
 
  private:
-  std::string address_;
+  std::string address_, path_;
+  Message request_;
+  GiveUp give_up_;
   GrpcCall call_;
-  bool begun_ = true;
+  bool repeated_ = false;
 };
 
 /// Gives up when so much time has passed from now.

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <charconv>
 #include <cstring>
 #include <system_error>
@@ -13,6 +14,7 @@
 
 #include "async/name_lookup.hpp"
 #include "async/socket.hpp"
+#include "percent_decoded.hpp"
 
 namespace engine {
 
@@ -35,23 +37,11 @@ size_t length_in(std::string_view prefix) {
   return length;
 }
 
-std::string percent_decoded(std::string_view text) {
-  std::string decoded;
-  for (size_t i = 0; i < text.size(); i++) {
-    uint8_t byte = 0;
-    const char* hex = text.data() + i + 1;
-    bool encoded = text[i] == '%' && i + 2 < text.size() && std::from_chars(hex, hex + 2, byte, 16).ptr == hex + 2;
-    decoded += encoded ? char(byte) : text[i];
-    if (encoded) i += 2;
-  }
-  return decoded;
-}
-
 [[noreturn]] void throw_error(const char* call) { throw std::system_error(errno, std::generic_category(), call); }
 
 }  // namespace
 
-/// What both ends of a call know of it. The connection's mutex guards all but the channel.
+/// What both ends of a call know of it. The connection's mutex guards all but the channel and the atomic.
 struct GrpcStream {
   /// Replies that may wait for the reader. While there are more, the executor gets no more room for others.
   static constexpr size_t replies_ahead = 2;
@@ -65,7 +55,8 @@ struct GrpcStream {
   size_t held = 0;            // bytes for which the executor has not got new room
   std::optional<uint32_t> status;
   std::string message, details;
-  bool ended = false;
+  bool answered = false, ended = false;
+  std::atomic<bool> refused = false;
   Sender<GrpcCall::Item> items;  // until the call has ended
 
   /// With the status that the executor has given, or else with this one.
@@ -77,15 +68,14 @@ struct GrpcStream {
     items = {};
   }
 
+  /// Ends a call that the executor says it has never looked at.
+  void refuse(std::string reason) {
+    refused = !answered;
+    end({UNAVAILABLE, std::move(reason)});
+  }
+
   void send(GrpcCall::Item item) { items.try_send(item); }
 };
-
-/// For a call that the executor has never looked at.
-static GrpcStatus not_begun(std::string message) {
-  GrpcStatus status(UNAVAILABLE, std::move(message));
-  status.begun = false;
-  return status;
-}
 
 class GrpcConnection {
  public:
@@ -93,15 +83,9 @@ class GrpcConnection {
       : socket_(socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)),
         authority_(std::move(authority)) {
     if (socket_ < 0) throw_error("socket");
-    // A machine may be gone, or vanish while we wait for its replies: each address has some 20 seconds to connect, and
-    // once connected, we wait a minute for a sign of life.
-    const int keep_alive = 1;
-    setsockopt(socket_, SOL_SOCKET, SO_KEEPALIVE, &keep_alive, sizeof keep_alive);
-    for (auto [option, value] : {std::pair(TCP_NODELAY, 1),
-                                 {TCP_SYNCNT, 3},
-                                 {TCP_KEEPIDLE, 30},
-                                 {TCP_KEEPINTVL, 10},
-                                 {TCP_USER_TIMEOUT, 60'000}})
+    notice_silence(socket_);
+    // Each address has some 20 seconds to connect.
+    for (auto [option, value] : {std::pair(TCP_NODELAY, 1), {TCP_SYNCNT, 3}})
       setsockopt(socket_, IPPROTO_TCP, option, &value, sizeof value);
   }
   ~GrpcConnection() {
@@ -157,7 +141,7 @@ class GrpcConnection {
 
     std::lock_guard lock(mutex_);
     if (ended_ || !nghttp2_session_check_request_allowed(session_))
-      return stream->end(not_begun("the connection has just ended"));
+      return stream->refuse("the connection has just ended");
     stream->id = nghttp2_session_get_next_stream_id(session_);
     streams_[stream->id] = stream;  // first: the library only has a pointer
     check(nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(), &request, stream.get()));
@@ -312,9 +296,11 @@ class GrpcConnection {
         text(reinterpret_cast<const char*>(value), value_size);
     return carefully(self, [&](GrpcConnection&) {
       if (!stream) return;
+      stream->answered = true;
       if (field == ":status" && text != "200" && !text.starts_with('1'))
         stream->end({UNAVAILABLE, "HTTP status " + std::string(text)});
-      if (field == "grpc-message") stream->message = percent_decoded(text);
+      if (!(frame->hd.flags & NGHTTP2_FLAG_END_STREAM)) return;  // the call may still fail, whatever these headers say
+      if (field == "grpc-message") stream->message = percent_decoded(text).value_or(std::string(text));
       if (field == "grpc-status-details-bin") stream->details = text;
       if (field != "grpc-status") return;
       uint32_t code = INTERNAL;
@@ -367,8 +353,10 @@ class GrpcConnection {
     GrpcStream* stream = stream_of(session, id);
     return carefully(self, [&](GrpcConnection& connection) {
       if (!stream) return;
-      stream->end(error == NGHTTP2_REFUSED_STREAM ? not_begun("the executor has refused the call")
-                                                  : GrpcStatus(INTERNAL, nghttp2_http2_strerror(error)));
+      if (error == NGHTTP2_REFUSED_STREAM)
+        stream->refuse("the executor has refused the call");
+      else
+        stream->end({INTERNAL, nghttp2_http2_strerror(error)});
       connection.streams_.erase(id);
     });
   }
@@ -419,6 +407,13 @@ GrpcCall::GrpcCall(std::shared_ptr<GrpcConnection> connection, const std::string
   connection_->begin(stream_, path);
 }
 
+GrpcCall& GrpcCall::operator=(GrpcCall other) noexcept {
+  std::swap(connection_, other.connection_);
+  std::swap(stream_, other.stream_);
+  std::swap(items_, other.items_);
+  return *this;
+}
+
 GrpcCall::~GrpcCall() {
   if (connection_) connection_->cancel(*stream_);
 }
@@ -428,5 +423,7 @@ Async<std::optional<GrpcCall::Item>> GrpcCall::next() {
   if (item && std::holds_alternative<std::string>(*item)) connection_->reply_taken(*stream_);
   co_return item;
 }
+
+bool GrpcCall::refused() const { return stream_->refused; }
 
 }  // namespace engine

@@ -33,7 +33,6 @@ struct GrpcStatus {
   uint32_t code;  // executors may send others
   std::string message;
   std::string details;  // in base64
-  bool begun = true;    // whether the executor may have done anything for the call
 
   GrpcStatus(uint32_t code, std::string message, std::string details = {})
       : code(code), message(std::move(message)), details(std::move(details)) {}
@@ -56,6 +55,7 @@ class GrpcCall {
 
   GrpcCall(std::shared_ptr<GrpcConnection> connection, const std::string& path, std::string_view request);
   GrpcCall(GrpcCall&&) = default;
+  GrpcCall& operator=(GrpcCall other) noexcept;
   ~GrpcCall();
 
   /// As for a channel.
@@ -64,6 +64,8 @@ class GrpcCall {
   }
   /// None once the executor has said that there is no more.
   Async<std::optional<Item>> next();
+  /// Whether the call has ended because the executor hasn't even looked at it.
+  bool refused() const;
 
  private:
   std::shared_ptr<GrpcConnection> connection_;

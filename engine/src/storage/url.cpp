@@ -3,22 +3,14 @@
 #include <charconv>
 
 #include "error.hpp"
+#include "percent_decoded.hpp"
 
 namespace engine {
 
-static std::string percent_decoded(std::string_view text) {
-  std::string decoded;
-  for (size_t i = 0; i < text.size(); i++) {
-    uint8_t byte = text[i];
-    if (byte == '%') {
-      const char* digits = text.data() + i + 1;
-      if (text.size() - i < 3 || std::from_chars(digits, digits + 2, byte, 16).ptr != digits + 2)
-        throw Error::internal("storage node URL: '%' without two hexadecimal digits");
-      i += 2;
-    }
-    decoded += char(byte);
-  }
-  return decoded;
+static std::string decoded(std::string_view text) {
+  auto plain = percent_decoded(text);
+  if (!plain) throw Error::internal("storage node URL: '%' without two hexadecimal digits");
+  return std::move(*plain);
 }
 
 StorageUrl::StorageUrl(std::string_view url) {
@@ -30,8 +22,8 @@ StorageUrl::StorageUrl(std::string_view url) {
   if (size_t at = url.rfind('@'); at != url.npos) {
     std::string_view who = url.substr(0, at);
     size_t colon = who.find(':');
-    user = percent_decoded(who.substr(0, colon));
-    if (colon != who.npos) password = percent_decoded(who.substr(colon + 1));
+    user = decoded(who.substr(0, colon));
+    if (colon != who.npos) password = decoded(who.substr(colon + 1));
     url.remove_prefix(at + 1);
   }
   size_t colon = url.rfind(':');  // an IPv6 address has others before it
