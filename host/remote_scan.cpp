@@ -19,24 +19,10 @@ bool answer_from_copy;
 Node* create_state(CustomScan* plan);
 constexpr CustomScanMethods scan_methods = {"Remote Scan", create_state};
 
-/// The planner asks for all columns where it takes them to be at hand, and for none where it will set a list of its
-/// own.
-List* needed_entries(List* tlist, PathTarget* target) {
-  if (!tlist) return make_tlist_from_pathtarget(target);
-  List* needed = NIL;
-  ListCell* cell;
-  foreach (cell, tlist) {
-    TargetEntry* entry = lfirst_node(TargetEntry, cell);
-    if (!list_member(target->exprs, entry->expr)) continue;
-    needed = lappend(needed, entry);
-    entry->resno = AttrNumber(list_length(needed));
-  }
-  return needed;
-}
-
 Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlist, List* clauses, List*) {
   RemotePlan* plan = reinterpret_cast<RemotePlan*>(newNode(sizeof(RemotePlan), T_RemotePlan));
-  plan->scan.plan.targetlist = needed_entries(tlist, path->path.pathtarget);
+  // The planner gives none where it will set a list of its own.
+  plan->scan.plan.targetlist = tlist ? tlist : make_tlist_from_pathtarget(path->path.pathtarget);
   plan->scan.plan.qual = extract_actual_clauses(clauses, false);
   plan->scan.scanrelid = rel->relid;
   plan->flags = path->flags;
@@ -55,8 +41,8 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
 }
 
 constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
-constexpr Cost statement_cost = 100;  // of sending one to a storage node and waiting for its answer
-constexpr Cost byte_cost = 0.001;     // of the way over the network
+constexpr Cost statement_cost = 10;  // of sending one to a storage node and waiting for its answer
+constexpr Cost byte_cost = 0.001;    // of the way over the network
 
 bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
   if (rte->tablesample) return true;
@@ -73,12 +59,20 @@ void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (answer_from_copy || needs_own_rows(rel, rte)) return;
   RemotePath* path = reinterpret_cast<RemotePath*>(newNode(sizeof(RemotePath), T_RemotePath));
   path->path = *create_seqscan_path(root, rel, rel->lateral_relids, 0);
-  path->path.type = T_RemotePath;
+  path->path.type = T_CustomPath;
   path->path.pathtype = T_CustomScan;
   path->path.parallel_safe = false;
-  path->path.startup_cost += statement_cost;
-  path->path.total_cost += statement_cost + (cpu_tuple_cost + byte_cost * rel->reltarget->width) * path->path.rows;
-  path->flags = CUSTOMPATH_SUPPORT_PROJECTION;
+  // The node has the same indexes, and finds the best way by itself.
+  Cost at_node = path->path.total_cost;
+  ListCell* cell;
+  foreach (cell, rel->pathlist) {
+    Path* own = static_cast<Path*>(lfirst(cell));
+    if (!own->param_info) at_node = std::min(at_node, own->total_cost);
+  }
+  path->path.startup_cost = statement_cost;
+  path->path.total_cost =
+      statement_cost + at_node + (cpu_tuple_cost + byte_cost * rel->reltarget->width) * path->path.rows;
+  path->flags = CUSTOMPATH_SUPPORT_PROJECTION | RemotePath::flag;
   path->methods = &path_methods;
   rel->pathlist = rel->partial_pathlist = NIL;
   add_path(rel, &path->path);

@@ -32,12 +32,20 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node, bool will_write, bool r
 /// What every motion costs, however few rows it moves.
 extern double net_motion_penalty;
 
-/// SQL for the storage node of a table. The planner goes by the path's `pathtype`; no path of PostgreSQL has this tag.
+/// SQL for the storage node of a table. PostgreSQL plans it as a `CustomPath` and insists on that tag. Extensions tell
+/// it from their own paths by another, which no path of PostgreSQL has: `nodeTag` and `IsA` give it that.
 #define T_RemotePath T_TIDBitmap
 struct RemotePath : CustomPath {
+  static constexpr uint32 flag = 1u << 31;  // one of the path's flags
   Node* limitOffset;
   bool isjoin;
 };
+inline NodeTag tag_of(const void* node) {
+  NodeTag tag = nodeTag(node);
+  return tag == T_CustomPath && static_cast<const CustomPath*>(node)->flags & RemotePath::flag ? T_RemotePath : tag;
+}
+#undef nodeTag
+#define nodeTag(node) tag_of(node)
 #define T_RemotePlan T_CustomScan
 struct RemotePlan : CustomScan {
   List* scan_list;     // the expressions whose values the SQL returns, in order

@@ -6,6 +6,7 @@
 // Loaded between `shards` and `module`: at each hook, the server's paths are there and the module's aren't.
 
 #include <map>
+#include <regex>
 
 #include "host/hook.h"
 #include "host/host.h"
@@ -21,6 +22,11 @@ char* believed_rows;
 double own_node_cost;
 
 // ---- sizes ----
+
+/// An exception would end the server: `rows_of` must find numbers.
+bool check_rows(char** value, void**, GucSource) {
+  return std::regex_match(*value, std::regex(R"(\s*([^\s=]+=\d{1,18}(\s+|$))*)"));
+}
 
 /// Partitions share their table's rows, unless they are named. Negative if nothing is known.
 double rows_of(Oid relation) {
@@ -80,7 +86,7 @@ PG_MODULE_MAGIC;
 
 void _PG_init() {
   DefineCustomStringVariable("steering.rows", "The rows that tables are believed to have: TABLE=ROWS ...", nullptr,
-                             &believed_rows, "", PGC_USERSET, 0, nullptr, nullptr, nullptr);
+                             &believed_rows, "", PGC_USERSET, 0, check_rows, nullptr, nullptr);
   DefineCustomRealVariable("steering.own_node_cost", "What each node of the server's own costs more.", nullptr,
                            &own_node_cost, 0, 0, 1e10, PGC_USERSET, 0, nullptr, nullptr, nullptr);
   put_on<tell_size>(get_relation_info_hook);
