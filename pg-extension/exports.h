@@ -45,7 +45,8 @@ struct CustomParams {
 /// Makes an engine task of a custom node and everything below it. It starts with the first fetch.
 uint64 bind_and_spawn_task(CustomScanState* state);
 void task_set_extern_params(uint64 taskid, const CustomParams* params);
-void task_set_params(uint64 taskid, const CustomParams* params);
+/// False if the values that the task reads are the same as before.
+bool task_set_params(uint64 taskid, const CustomParams* params);
 /// Delivers the next batch of rows, which may be empty. False at the end, and when nothing came in so many seconds or
 /// before a signal that the host has to see to; 0 waits for ever.
 bool task_fetch(uint64 taskid, BatchContext* context, uint64 wait_seconds);

@@ -2,6 +2,9 @@
 
 #include <malloc.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "poisonable.hpp"
 #include "storage/connection.hpp"
 
@@ -10,28 +13,42 @@ namespace engine {
 /// How many blocks the first run of a task may be ahead of its reader. Later runs go by the configuration.
 constexpr size_t first_run_channel_size = 10;
 
-/// How long a process without a task waits for the next one before it counts as idle.
-constexpr std::chrono::seconds until_idle(5);
-
 struct EngineRT::TaskInfo {
+  std::shared_ptr<const Task> task;
   TaskCommands commands = {};
-  wire::IdSet paramset, extern_paramset;
   std::shared_ptr<const PlanConfig> config;
   std::shared_ptr<Session> session;
   ParamList params = {};
   std::shared_ptr<const ParamList> extern_params = std::make_shared<ParamList>();
   std::optional<Receiver<TaskOutput>> output = {};  // once started, that of the current run
 
-  void start(size_t channel_size) {
+  Async<void> start(size_t channel_size) {
     Channel<TaskOutput> channel(channel_size);
-    block_on(Task::exec(commands, TaskArg(std::move(channel.sender), {params, extern_params})));
     output = std::move(channel.receiver);  // dropping the old one ends the old run
+    TaskArg run(std::move(channel.sender), {params, extern_params});
+    co_await Task::exec(commands, std::move(run));
+  }
+
+  Async<std::optional<TaskOutput>> next(uint64_t timeout_seconds, std::stop_token give_up) {
+    if (!output) co_await start(first_run_channel_size);
+    if (timeout_seconds > 0) {
+      constexpr uint64_t ages = 1'000'000'000;
+      std::chrono::seconds timeout(std::min(timeout_seconds, ages));
+      bool ready = co_await output->ready_within(timeout, give_up);
+      if (!ready) throw Error::timeout();
+    }
+    co_return co_await output->next();
   }
 };
 
 class EngineRT::Entry : public Poisonable<TaskInfo> {
   using Poisonable::Poisonable;
 };
+
+/// Connections come first: a storage node takes only so many.
+EngineRT::EngineRT()
+    : given_back_when_idle_{{std::chrono::milliseconds(100), StorageConnection::close_idle},
+                            {std::chrono::seconds(5), [] { malloc_trim(0); }}} {}
 
 EngineRT& EngineRT::get_instance() {
   static EngineRT& runtime = *new EngineRT;  // never destroyed
@@ -40,27 +57,22 @@ EngineRT& EngineRT::get_instance() {
 
 uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session) {
   uint64_t id = next_id_++;
-  TaskInfo info{
-      .paramset = task.paramset, .extern_paramset = task.extern_paramset, .config = config, .session = session};
-  info.commands = Task::launch(std::make_shared<Task>(std::move(task)), std::move(config), std::move(session));
+  TaskInfo info{.task = std::make_shared<Task>(std::move(task)), .config = config, .session = session};
+  info.commands = Task::launch(info.task, std::move(config), std::move(session));
   std::lock_guard lock(mutex_);
   tasks_.emplace(id, std::make_shared<Entry>(std::move(info)));
   return id;
 }
 
-/// A server has many sessions, and most of them wait for their users. They then keep neither connections, of which a
-/// storage node takes few, nor the memory that their threads have freed.
-Async<void> EngineRT::give_back_when_idle() {
+Async<void> EngineRT::wait_until_idle(GivenBackWhenIdle& kept) {
   for (bool idle = false; !idle;) {
     uint64_t next_id = next_id_;
-    co_await sleep_for(until_idle);
+    co_await sleep_for(kept.idle_time);
     std::lock_guard lock(mutex_);
     idle = tasks_.empty() && next_id == next_id_;
-    gives_back_when_idle_ = !idle;
+    kept.waits = !idle;
   }
-
-  StorageConnection::close_idle();
-  malloc_trim(0);
+  kept.give_back();
 }
 
 std::shared_ptr<EngineRT::Entry> EngineRT::lookup_task(uint64_t id) {
@@ -71,15 +83,31 @@ std::shared_ptr<EngineRT::Entry> EngineRT::lookup_task(uint64_t id) {
 }
 
 wire::IdSet EngineRT::task_paramset(uint64_t id) {
-  return lookup_task(id)->with([](TaskInfo& task) { return task.paramset; });
+  return lookup_task(id)->with([](TaskInfo& task) { return task.task->paramset; });
 }
 
 wire::IdSet EngineRT::task_extern_paramset(uint64_t id) {
-  return lookup_task(id)->with([](TaskInfo& task) { return task.extern_paramset; });
+  return lookup_task(id)->with([](TaskInfo& task) { return task.task->extern_paramset; });
 }
 
-void EngineRT::task_set_params(uint64_t id, ParamList params) {
-  lookup_task(id)->with([&](TaskInfo& task) { task.params = std::move(params); });
+/// Whether a run can't tell the two apart. A float's 0 may be negative.
+static bool is_same(const std::optional<ParamVal>& a, const std::optional<ParamVal>& b) {
+  if (!a || !b) return !a && !b;
+  const Constant *left = std::get_if<Constant>(&*a), *right = std::get_if<Constant>(&*b);
+  auto is_negative = [](const Constant& constant) {
+    auto value = constant.value();
+    return value && std::signbit(as_float(*value).value_or(0));
+  };
+  return left && right && left->typ_ == right->typ_ && left->val == right->val &&
+         is_negative(*left) == is_negative(*right);
+}
+
+bool EngineRT::task_set_params(uint64_t id, ParamList params) {
+  return lookup_task(id)->with([&](TaskInfo& task) {
+    bool changed = !std::ranges::equal(task.params, params, is_same);
+    task.params = std::move(params);
+    return changed;
+  });
 }
 
 void EngineRT::task_set_extern_params(uint64_t id, ParamList params) {
@@ -89,21 +117,14 @@ void EngineRT::task_set_extern_params(uint64_t id, ParamList params) {
 
 std::optional<TaskOutput> EngineRT::task_next(uint64_t id, uint64_t timeout_seconds, bool (*interrupted)()) {
   return lookup_task(id)->with([&](TaskInfo& task) {
-    if (!task.output) task.start(first_run_channel_size);
-    if (timeout_seconds > 0) {
-      constexpr uint64_t ages = 1'000'000'000;
-      std::chrono::seconds timeout(std::min(timeout_seconds, ages));
-      std::stop_source give_up;
-      bool ready = block_on(task.output->ready_within(timeout, give_up.get_token()), {interrupted, give_up});
-      if (!ready) throw Error::timeout();
-    }
-    return block_on(task.output->next());
+    std::stop_source give_up;
+    return block_on(task.next(timeout_seconds, give_up.get_token()), {interrupted, give_up});
   });
 }
 
 void EngineRT::task_exec(uint64_t id) {
   lookup_task(id)->with([](TaskInfo& task) {
-    if (task.output) task.start(task.config->channel_size);
+    if (task.output) block_on(task.start(task.config->channel_size));
   });
 }
 
@@ -115,6 +136,7 @@ void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish
   entry.mapped()->with([&](TaskInfo& task) {
     // A run may wait for room in its output: only when its sends fail does it end, and the task sees the STOP.
     task.session->cancel();
+    if (!finish) task.session->forgo_counters();
     task.output.reset();
     try {
       block_on(Task::async_stop(task.commands));
@@ -125,12 +147,14 @@ void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish
   });
 
   lock.lock();  // only now: a connection's first query needn't wait for the thread that this may start
-  if (gives_back_when_idle_) return;
-  try {
-    spawn(give_back_when_idle());
-    gives_back_when_idle_ = true;
-  } catch (const std::bad_alloc&) {
-    // The next end tries again.
+  for (GivenBackWhenIdle& kept : given_back_when_idle_) {
+    if (kept.waits) continue;
+    try {
+      spawn(wait_until_idle(kept));
+      kept.waits = true;
+    } catch (const std::bad_alloc&) {
+      // The next end tries again.
+    }
   }
 }
 

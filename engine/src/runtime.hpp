@@ -19,8 +19,8 @@ class EngineRT {
   /// The ids of the parameters that the task reads.
   wire::IdSet task_paramset(uint64_t id);
   wire::IdSet task_extern_paramset(uint64_t id);
-  /// The values count from the next run on.
-  void task_set_params(uint64_t id, ParamList params);
+  /// The values count from the next run on. False if they are the same as before.
+  bool task_set_params(uint64_t id, ParamList params);
   void task_set_extern_params(uint64_t id, ParamList params);
 
   /// The next output, or none when the run is complete. Throws a timeout error after so many seconds, or as soon as a
@@ -35,13 +35,22 @@ class EngineRT {
   struct TaskInfo;
   class Entry;
 
+  /// A server has many sessions, and most of them wait for their users. What helps the next query is given back once
+  /// there has been no task for some time.
+  struct GivenBackWhenIdle {
+    std::chrono::milliseconds idle_time;
+    void (*give_back)();
+    bool waits = false;
+  };
+
   std::shared_ptr<Entry> lookup_task(uint64_t id);
-  Async<void> give_back_when_idle();
+  EngineRT();
+  Async<void> wait_until_idle(GivenBackWhenIdle& kept);
 
   std::atomic<uint64_t> next_id_ = 1;
   std::mutex mutex_;
   std::unordered_map<uint64_t, std::shared_ptr<Entry>> tasks_;
-  bool gives_back_when_idle_ = false;
+  GivenBackWhenIdle given_back_when_idle_[2];
 };
 
 }  // namespace engine

@@ -53,7 +53,11 @@ SessionManger& SessionManger::get_instance() {
 std::shared_ptr<Session> SessionManger::create_session() {
   auto session = std::make_shared<Session>(to_string(boost::uuids::random_generator()()));
   std::lock_guard lock(mutex_);
-  std::erase_if(sessions_, [](const auto& entry) { return entry.second.expired(); });
+  // Not each time: an executor has thousands.
+  if (sessions_.size() >= 2 * live_at_last_look_) {
+    std::erase_if(sessions_, [](const auto& entry) { return entry.second.expired(); });
+    live_at_last_look_ = sessions_.size() + 1;
+  }
   if (!sessions_.emplace(session->id, session).second) fault("Get duplicate session uuid");
   return session;
 }

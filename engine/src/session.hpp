@@ -29,6 +29,10 @@ class Session {
   /// Long loops look at this once a round.
   bool canceled() const { return canceled_; }
 
+  /// From now on, the end of the query doesn't wait for the counters of remote executors.
+  void forgo_counters() { wants_counters_ = false; }
+  bool wants_counters() const { return wants_counters_; }
+
   /// Despite its name it adds to what is recorded under the id: tasks may share one.
   void set_instrument(uint64_t task_id, const Instrumentation& instrumentation);
   std::optional<Instrumentation> get_instrument(uint64_t task_id) const;
@@ -39,7 +43,7 @@ class Session {
   RemoteTasks remote_tasks() const;
 
  private:
-  std::atomic<bool> canceled_ = false;
+  std::atomic<bool> canceled_ = false, wants_counters_ = true;
   mutable std::mutex mutex_;
   Instruments instruments_;
   RemoteTasks remote_tasks_;
@@ -65,6 +69,7 @@ class SessionManger {
 
   std::mutex mutex_;
   std::unordered_map<std::string, std::weak_ptr<Session>> sessions_;
+  size_t live_at_last_look_ = 0;
 };
 
 }  // namespace engine

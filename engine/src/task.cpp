@@ -160,7 +160,7 @@ Async<void> Task::run(std::shared_ptr<const Task> task, Receiver<TaskCmd> comman
 TaskCommands Task::launch(std::shared_ptr<const Task> task, std::shared_ptr<const PlanConfig> config,
                           std::shared_ptr<Session> session) {
   Channel<TaskCmd> commands(config->channel_size);
-  spawn(run(std::move(task), std::move(commands.receiver), std::move(config), std::move(session)));
+  start(run(std::move(task), std::move(commands.receiver), std::move(config), std::move(session)));
   return std::move(commands.sender);
 }
 

@@ -9,12 +9,15 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "fixtures/resource_limit.hpp"
+#include "testing/comes_true.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -102,6 +105,34 @@ TEST(Async, ManyCallsInARowNeedNoStack) {
     co_return sum;
   };
   EXPECT_EQ(block_on(count(1'000'000)), 1'000'000);
+}
+
+/// The threads of a coroutine and of another one to which it hands a number of items, each `apart` from the last.
+static std::set<std::thread::id> threads_of_two(int items, std::chrono::microseconds apart) {
+  return block_on([](int items, std::chrono::microseconds apart) -> Async<std::set<std::thread::id>> {
+    Channel<int> channel(items);
+    Channel<std::thread::id> answer(1);
+    start([](Receiver<int> items, Sender<std::thread::id> answer) -> Async<void> {
+      std::thread::id first;
+      while (auto item = co_await items.next())
+        if (first == std::thread::id()) first = std::this_thread::get_id();
+      co_await answer.send(first);
+    }(std::move(channel.receiver), std::move(answer.sender)));
+    std::thread::id own = std::this_thread::get_id();
+    for (int i = 0; i < items; i++) {
+      co_await channel.sender.send(i);
+      for (auto end = steady_clock::now() + apart; steady_clock::now() < end;) continue;
+    }
+    channel.sender = {};
+    std::optional<std::thread::id> other = co_await answer.receiver.next();
+    co_return std::set{own, *other};
+  }(items, apart));
+}
+
+TEST(Async, OnlyWhoHasWorkForTwoGetsASecondThread) {
+  // A thread that has just been started, or is busy elsewhere, may spoil a try.
+  EXPECT_TRUE(comes_true([] { return threads_of_two(1, 0us).size() == 1; }));
+  EXPECT_TRUE(comes_true([] { return threads_of_two(2, 20ms).size() == 2; }));
 }
 
 TEST(Async, WorkersTakeNoSignals) {

@@ -148,7 +148,7 @@ TEST_F(ExecutorTest, ADroppedStreamEndsTheRemoteRun) {
     EXPECT_EQ(numbers({block_of(runtime.task_next(id, 20).value()).block}).at(0), 1);
   }
   runtime.task_end(id);
-  EXPECT_EQ(executor.tasks(), 0u);
+  EXPECT_TRUE(comes_true([&] { return executor.tasks() == 0; }));
 }
 
 TEST_F(ExecutorTest, AnExecutorThatIsLostFailsTheQueryAndNotTheNextOne) {
@@ -181,15 +181,18 @@ TEST_F(ExecutorTest, AnExecutorThatIsLostFailsTheQueryAndNotTheNextOne) {
 }
 
 TEST_F(ExecutorTest, AFrozenExecutorHoldsUpOnlyWhoWantsToWait) {
-  auto time_of_end = [](uint64_t id) {
+  auto time_of_end = [](uint64_t id, const std::function<void(Session&)>& finish = {}) {
     auto start = Clock::now();
-    runtime.task_end(id);
+    runtime.task_end(id, finish);
     return Clock::now() - start;
   };
-  Task three_motions = task(pass_on);
-  for (int i = 0; i < 3; i++) three_motions.add(motion_to(executor, remote_scan("SELECT 5", INT4)));
-  uint64_t prepared = spawn_task(std::move(three_motions));
-  EXPECT_EQ(fetch(prepared), Texts(3, "5"));
+  uint64_t prepared[2];
+  for (uint64_t& id : prepared) {
+    Task three_motions = task(pass_on);
+    for (int i = 0; i < 3; i++) three_motions.add(motion_to(executor, remote_scan("SELECT 5", INT4)));
+    id = spawn_task(std::move(three_motions), {.instrument = true});
+    EXPECT_EQ(fetch(id), Texts(3, "5"));
+  }
   executor.freeze();
 
   while (get_cached_connection(executor.url())) continue;  // the next two have to connect
@@ -198,9 +201,11 @@ TEST_F(ExecutorTest, AFrozenExecutorHoldsUpOnlyWhoWantsToWait) {
   for (uint64_t id : {patient, canceled}) EXPECT_THROW(runtime.task_next(id, 1), Error);
   constexpr auto longest_stop = 10s;
   EXPECT_LT(time_of_end(canceled), longest_stop / 2);
+  EXPECT_LT(time_of_end(prepared[0]), longest_stop / 2);
 
+  // Who wants the counters waits, but only for the first of the three.
   testing::internal::CaptureStderr();
-  EXPECT_LT(time_of_end(prepared), 2 * longest_stop);  // only one of the three is waited for
+  EXPECT_LT(time_of_end(prepared[1], [](Session&) {}), 2 * longest_stop);
   EXPECT_TRUE(contains(testing::internal::GetCapturedStderr(), "No answer to command 'STOP' from " + executor.url()));
 
   executor.thaw();

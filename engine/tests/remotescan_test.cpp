@@ -5,6 +5,7 @@
 #include <netdb.h>
 
 #include <atomic>
+#include <future>
 #include <list>
 #include <numeric>
 #include <set>
@@ -411,6 +412,39 @@ TEST(StorageConnection, OnlySoManyStayIdle) {
     }
   }
   EXPECT_EQ(ids.size(), at_once + 4);
+}
+
+TEST(StorageConnection, WaitsForRoomOnANodeThatHasTooMany) {
+  StorageNode full;
+  full.run("SET GLOBAL max_connections = 10");
+  std::list<StorageConnection> held;
+  for (int i = 0; i < 11; i++) held.push_back(block_on(StorageConnection::open(full.url())));  // one is for its master
+  std::atomic<bool> unwanted = false;
+  auto open = [&](std::function<bool()> unwanted) {
+    block_on(StorageConnection::open(full.url(), std::move(unwanted)));
+  };
+  std::future<void> canceled = std::async(std::launch::async, open, [&] { return unwanted.load(); });
+  std::future<void> patient = std::async(std::launch::async, open, nullptr);
+  EXPECT_EQ(patient.wait_for(200ms), std::future_status::timeout);
+  unwanted = true;
+  EXPECT_THROW(canceled.get(), Error);
+  held.pop_back();
+  EXPECT_NO_THROW(patient.get());
+}
+
+TEST(StorageConnection, ShortScansShareAFew) {
+  StorageNode fresh;
+  auto scan = [&](Sender<int> done) -> Async<void> {
+    StorageConnection connection = co_await StorageConnection::open(fresh.url());
+    co_await done.send(co_await connection.query_number("SELECT CONNECTION_ID()"));
+  };
+  constexpr int scans = 200;
+  Channel<int> ids(scans);
+  for (int i = 0; i < scans; i++) spawn(scan(ids.sender));
+  ids.sender = {};
+  std::set<int> connections;
+  while (auto id = block_on(ids.receiver.next())) connections.insert(*id);
+  EXPECT_LT(connections.size(), scans / 4);
 }
 
 TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {

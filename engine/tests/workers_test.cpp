@@ -84,7 +84,8 @@ TEST(Workers, ASlowOneIsSkippedUnlessAllTakeTurns) {
   EXPECT_EQ(numbers(run_task(dealer(count_to(90), Workers::Sending, first_is_slow, &Workers::deal_in_turn))),
             std::vector({30, 30, 30}));
 
-  // The first takes nothing before the others are done. The source sees to it that one of them always has room.
+  // The first takes nothing before the others are done, and gets no more than there is room for. The source sees to it
+  // that one of them always has room.
   const int room = PlanConfig().channel_size;
   std::atomic<int> taken = 0;
   auto first_is_stuck = [&](PlanExecuteContext& ctx, size_t worker) -> Async<void> {
@@ -102,7 +103,7 @@ TEST(Workers, ASlowOneIsSkippedUnlessAllTakeTurns) {
       co_await send(ctx, block);
     }
   });
-  EXPECT_EQ(numbers(run_task(dealer(std::move(paced), Workers::Sending, first_is_stuck))), std::vector{room});
+  EXPECT_LE(numbers(run_task(dealer(std::move(paced), Workers::Sending, first_is_stuck))).at(0), room);
 }
 
 TEST(Workers, AFailureArrivesBeforeAnyResultOfHalfTheInput) {

@@ -80,11 +80,11 @@ void task_set_extern_params(uint64 taskid, const CustomParams* params) {
   });
 }
 
-void task_set_params(uint64 taskid, const CustomParams* params) {
-  guarded([&] {
+bool task_set_params(uint64 taskid, const CustomParams* params) {
+  return guarded([&] {
     EngineRT& runtime = EngineRT::get_instance();
     wire::IdSet ids = params ? runtime.task_paramset(taskid) : wire::IdSet();
-    if (!ids.empty()) runtime.task_set_params(taskid, wanted_params(ids, *params));
+    return !ids.empty() && runtime.task_set_params(taskid, wanted_params(ids, *params));
   });
 }
 

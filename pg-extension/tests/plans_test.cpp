@@ -680,10 +680,18 @@ TEST(Explain, ShowsWhatRemotePartsHaveCounted) {
   judge().cluster.session.run("SET extension.enable_partition_prune = on");
 
   // Where the server repeats a part for each row of another, it runs once unless it has new parameters.
-  judge().configure(repeats);
+  judge().configure("steering.own_node_cost=1000000 " + repeats);
   plan = analyzed("SELECT o.id, x.id FROM own o LEFT JOIN (SELECT id, a FROM heap1 OFFSET 0) x ON x.a > o.a");
   EXPECT_EQ(counted(plan, "motion"), "24x5") << plan;
   EXPECT_EQ(counted(plan, "Seq scan"), "24x1") << plan;
+  plan = analyzed(
+      "SELECT (SELECT count(*) FROM heap1 WHERE id > v) FROM (VALUES (5), (5), (NULL), (NULL), (7), (0), (0)) x (v)");
+  EXPECT_TRUE(counted(plan, "Seq scan").ends_with("x4")) << plan;
+
+  // Where there is nothing to join with, nobody reads the other side.
+  judge().configure(hashes);
+  plan = analyzed("SELECT x.id FROM heap1 x JOIN nothing y ON y.a = x.a");
+  EXPECT_EQ(counted(plan, "on heap1"), "never executed") << plan;
 
   judge().configure("steering.own_node_cost=1000000 random_page_cost=0 " + no_sql);
   plan = judge().explain("SELECT t FROM keyed1 WHERE a = 1", "(FORMAT YAML)");

@@ -24,7 +24,7 @@ using Reply = ForeignExecutor::ForeignResponse;
 namespace {
 
 /// How often a run that has nothing to send looks whether its stream has been dropped.
-constexpr auto look_every = 5ms;
+constexpr auto look_every = 50ms;
 /// With fewer, gRPC starts and ends a thread for many a call.
 constexpr int idle_threads = 16;
 

@@ -5,6 +5,7 @@
 //   int n = co_await rows(input);           waits for it
 //   Job<int> job(rows(input));              runs it beside the caller, who asks for its result later (job.hpp)
 //   spawn(work());                          runs it on its own
+//   start(work());                          the same, from here and now until it first waits
 //   int n = block_on(rows(input));          waits for it on a thread that may block: the host's
 //
 // The pool starts up to 64 threads as coroutines need them, and none before, because the host forks after it has loaded
@@ -43,8 +44,9 @@ class Sleeper {
  public:
   explicit Sleeper(std::coroutine_handle<> coroutine);
   Sleeper(const Sleeper&) = delete;
-  /// Once awake, the coroutine may destroy this.
-  void wake();
+  /// Once awake, the coroutine may destroy this. If it `can_wait` until the one that wakes it waits itself, no other
+  /// thread may be needed.
+  void wake(bool can_wait = false);
 
  private:
   QueuedCoroutine coroutine_;
@@ -120,12 +122,21 @@ class [[nodiscard]] Async {
 
 /// Runs `work` on the pool; nobody waits for it. A failure that it lets out is logged.
 void spawn(Async<void> work);
+/// The same, but it begins here and now. For work that soon waits.
+void start(Async<void> work);
+
+/// Runs the coroutine that the caller has just woken until it waits. For who wakes many, none of which has much to do.
+void let_it_run();
+
+/// For a coroutine that goes on after it has woken another one: that one then gets a thread of its own.
+void hurry();
 
 /// `co_await GiveWay()` goes to the end of the queue if coroutines wait there and no thread is left for them. Every
 /// use of a channel does so, so only long work without one has to.
 class GiveWay {
  public:
-  bool await_ready() const noexcept;
+  static bool wanted() noexcept;
+  bool await_ready() const noexcept { return !wanted(); }
   void await_suspend(std::coroutine_handle<> coroutine) { sleeper_.emplace(coroutine).wake(); }
   void await_resume() const noexcept {}
 
@@ -135,6 +146,10 @@ class GiveWay {
 
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt);
+
+/// Whether a socket becomes ready for one of the events of poll(2) within `time`, and before this thread has anything
+/// else to do. Only a thread that blocks waits for that.
+bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time);
 
 /// Runs `work` on this thread and waits for its result.
 template <class T>

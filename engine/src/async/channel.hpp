@@ -73,7 +73,7 @@ class Sender {
   ~Sender() {
     if (!state_) return;
     std::unique_lock lock(state_->mutex);
-    if (--state_->senders == 0) state_->arrived.notify_all(lock);
+    if (--state_->senders == 0) state_->arrived.notify_one(lock);
   }
 
   /// Waits for room. False if the receiver has gone, or if `give_up` signals before there is room; the item is then
@@ -86,7 +86,8 @@ class Sender {
     while (!state.closed() && state.full() && !give_up.stop_requested()) co_await state.room.wait(lock);
     if (state.closed() || state.full()) co_return false;
     state.items.push(std::move(item));
-    state.arrived.notify_one(lock);
+    bool awaited = state.arrived.notify_one(lock);
+    if (!awaited) hurry();
     co_return true;
   }
 
@@ -96,8 +97,14 @@ class Sender {
     if (state_->closed()) return Sent::Closed;
     if (state_->full()) return Sent::Full;
     state_->items.push(std::move(item));
-    state_->arrived.notify_one(lock);
+    if (!state_->arrived.notify_one(lock)) hurry();
     return Sent::Yes;
+  }
+
+  /// Whether the receiver waits for an item.
+  bool awaited() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->arrived.awaited();
   }
 
   /// Makes the receiver fail from now on: for a sender who can neither send all that it had to nor an error in its
@@ -146,8 +153,8 @@ class Receiver {
   /// The next item, or nothing once all senders are gone and all their items received. Nothing, too, if `give_up`
   /// signals before an item is there.
   Async<std::optional<T>> next(std::stop_token give_up = {}) {
-    co_await GiveWay();
     ChannelState<T>& state = *state_;
+    if (GiveWay::wanted() && has_answer()) co_await GiveWay();  // else it is about to wait, which does the same
     std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);
     while (!state.has_answer() && !give_up.stop_requested()) co_await state.arrived.wait(lock);
@@ -155,8 +162,16 @@ class Receiver {
     if (state.items.empty()) co_return std::nullopt;
     std::optional<T> item = state.items.pop();
     // Waking a thread costs more than light work on a block, so a sender sleeps on until it has room for several.
-    if (state.items.size() <= state.capacity / 2) state.room.notify_one(lock);
+    bool awaited = state.items.size() <= state.capacity / 2 && state.room.notify_one(lock);
+    if (lock) lock.unlock();
+    if (!awaited) hurry();
     co_return item;
+  }
+
+  /// Whether `next` would return without waiting.
+  bool has_answer() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->has_answer();
   }
 
   /// Whether `next` would give an item without waiting.
@@ -168,7 +183,7 @@ class Receiver {
   /// Waits until `next` has an answer, but not longer than `time` or until `give_up` signals. False if there is none.
   Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
     ChannelState<T>& state = *state_;
-    if (std::lock_guard lock(state.mutex); state.has_answer()) co_return true;
+    if (has_answer()) co_return true;
     Alarm alarm(std::chrono::steady_clock::now() + time, state.mutex, state.arrived);
     std::stop_callback wake(give_up, WakeAll{state.mutex, state.arrived});
     std::unique_lock lock(state.mutex);

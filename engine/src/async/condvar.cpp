@@ -12,11 +12,12 @@ void Condvar::add(Wait& wait) {
   last_ = &wait;
 }
 
-void Condvar::notify_one(std::unique_lock<std::mutex>& lock) {
+bool Condvar::notify_one(std::unique_lock<std::mutex>& lock) {
   Wait* wait = first_;
   if (wait) first_ = wait->next_;
   lock.unlock();
-  if (wait) wait->sleeper_->wake();
+  if (wait) wait->sleeper_->wake(true);
+  return wait;
 }
 
 void Condvar::notify_all(std::unique_lock<std::mutex>& lock) {

@@ -40,9 +40,12 @@ class Condvar {
   };
 
   Wait wait(std::unique_lock<std::mutex>& lock) { return {*this, lock}; }
+  /// Whether somebody waits at this moment. To be asked under the mutex.
+  bool awaited() const { return first_; }
 
-  /// Both release the lock and then wake who waits at this moment, the longest waiting first.
-  void notify_one(std::unique_lock<std::mutex>& lock);
+  /// Both release the lock and then wake who waits at this moment, the longest waiting first. `notify_one` is for who
+  /// is likely to wait next; it says whether there was somebody.
+  bool notify_one(std::unique_lock<std::mutex>& lock);
   void notify_all(std::unique_lock<std::mutex>& lock);
 
  private:

@@ -13,9 +13,9 @@ namespace engine {
 template <class T = void>
 class Job {
  public:
-  explicit Job(Async<T> work) {
+  explicit Job(Async<T> work, void (*begin)(Async<void>) = spawn) {
     Channel<Outcome> channel(1);
-    spawn(run(std::move(work), std::move(channel.sender)));
+    begin(run(std::move(work), std::move(channel.sender)));
     outcome_ = std::move(channel.receiver);
   }
 

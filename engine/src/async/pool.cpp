@@ -4,10 +4,12 @@
 // process for each of its users, and many of them run but one query.
 //
 // They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits, so no more
-// threads are on their way than coroutines are queued. Two that talk to each other mostly stay on one thread: it takes
-// up the second before another thread is awake.
+// threads are on their way than coroutines are queued. And a thread whose coroutine hands something over to another one
+// promises to run that next: most often the first one then waits for an answer. Should it go on instead, its next item
+// has another thread woken. So two that talk to each other stay on one thread, and two with work for both get two.
+//
+// The host's thread does the same while it blocks, for a moment. A small query never leaves it.
 
-#include <immintrin.h>
 #include <poll.h>
 #include <sched.h>
 #include <semaphore.h>
@@ -18,6 +20,7 @@
 #include <atomic>
 #include <future>
 #include <mutex>
+#include <span>
 
 #include "async/async.hpp"
 #include "async/thread.hpp"
@@ -26,24 +29,9 @@
 
 namespace engine {
 
-namespace {
+using namespace std::chrono_literals;
 
-/// Going to sleep and being woken costs both sides more than light work on a block. So a few threads at a time keep
-/// looking for about that long.
-template <class Woken>
-bool happens_soon(Woken woken) {
-  constexpr int most_spinning = 2;
-  constexpr std::chrono::microseconds patience(20);
-  static std::atomic<int> spinning = 0;
-  bool happened = false;
-  if (spinning++ < most_spinning)
-    for (auto end = std::chrono::steady_clock::now() + patience; !happened && std::chrono::steady_clock::now() < end;) {
-      _mm_pause();
-      happened = woken();
-    }
-  spinning--;
-  return happened;
-}
+namespace {
 
 /// Where a thread of the pool sleeps.
 class Semaphore {
@@ -51,7 +39,6 @@ class Semaphore {
   Semaphore() { sem_init(&semaphore_, 0, 0); }
   void post() { sem_post(&semaphore_); }
   void wait() {
-    if (happens_soon([this] { return sem_trywait(&semaphore_) == 0; })) return;
     while (sem_wait(&semaphore_) != 0) {  // interrupted
     }
   }
@@ -72,16 +59,17 @@ class Bell {
 
   /// False if nobody has rung before `interrupted` says yes.
   bool wait(bool (*interrupted)()) const {
-    if (happens_soon([this] { return has_rung(); })) return true;
-    // Signals get through only while we sleep: one that came between the question and the sleep would be missed.
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
     pollfd rung = {event_, POLLIN, 0};
-    while (!(interrupted && interrupted()) && ppoll(&rung, 1, nullptr, &before) <= 0) {
-    }
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    sleep({&rung, 1}, nullptr, interrupted);
     return has_rung();
+  }
+
+  /// Whether the socket is ready before somebody rings, `interrupted` says yes or the time is over.
+  bool wait_for(pollfd socket, std::chrono::nanoseconds time, bool (*interrupted)()) const {
+    pollfd both[] = {socket, {event_, POLLIN, 0}};
+    timespec limit = {time / 1s, long((time % 1s).count())};
+    sleep(both, &limit, interrupted);
+    return both[0].revents != 0;
   }
 
  private:
@@ -89,6 +77,16 @@ class Bell {
     if (event_ < 0) throw std::system_error(errno, std::generic_category(), "no room for a descriptor");
   }
   ~Bell() { close(event_); }
+
+  /// Signals get through only while we sleep: one that came between the question and the sleep would be missed.
+  static void sleep(std::span<pollfd> events, const timespec* limit, bool (*interrupted)()) {
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    while (!(interrupted && interrupted()) && ppoll(events.data(), events.size(), limit, &before) < 0) {
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  }
 
   bool has_rung() const {
     eventfd_t times;
@@ -104,31 +102,64 @@ void run(std::coroutine_handle<> coroutine) {
   for (next = coroutine; next;) std::exchange(next, nullptr).resume();
 }
 
+/// Whether this thread looks at the queue once its coroutine waits.
+enum class Return {
+  Never,
+  Open,
+  Promised,  // it is the one that is on its way to a queued coroutine
+};
+thread_local Return return_of_this_thread = Return::Never;
+
 }  // namespace
 
+/// A thread that waits for work of its own. Until that can go on, it keeps its promises to the pool.
 class BlockedThread {
  public:
+  static thread_local BlockedThread *current,  // whose own work runs on this thread
+      *helping;                                // who runs what it has promised to
+
   void run_until_done(std::coroutine_handle<> coroutine, Interrupt interrupt) {
-    for (run(coroutine); !coroutine.done(); run(ready_)) {
-      if (bell_.wait(interrupt.pending)) continue;
+    interrupted_ = interrupt.pending;
+    for (run(coroutine); !coroutine.done(); run(ready_.exchange(nullptr))) {
+      keep_promises();
+      if (std::exchange(woken_here_, false) || bell_.wait(interrupted_)) continue;
       interrupt.give_up.request_stop();
-      bell_.wait(interrupt.pending = nullptr);
+      interrupted_ = nullptr;
+      bell_.wait(nullptr);
     }
   }
 
   void wake(std::coroutine_handle<> ready) {
     ready_ = ready;
-    bell_.ring();
+    if (helping == this)
+      woken_here_ = true;
+    else
+      bell_.ring();
+  }
+
+  /// Whether a coroutine of the pool should go on elsewhere: this thread can go on with its own work, or ought to look
+  /// for signals.
+  bool has_helped_enough() const { return awake() || std::chrono::steady_clock::now() >= end_of_help_; }
+
+  /// Whether the socket gets ready while this thread has nothing else to do.
+  bool wait_for_socket(int socket, short events, std::chrono::nanoseconds time) const {
+    return return_of_this_thread == Return::Open && !awake() && bell_.wait_for({socket, events, 0}, time, interrupted_);
   }
 
  private:
+  void keep_promises();
+  bool awake() const { return ready_.load() != nullptr; }
+
+  std::chrono::steady_clock::time_point end_of_help_;
   std::atomic<std::coroutine_handle<>> ready_;
+  bool woken_here_ = false;  // by a coroutine on this thread: then nobody rings
+  bool (*interrupted_)() = nullptr;
   const Bell& bell_ = Bell::of_this_thread();
 };
 
-namespace {
+thread_local BlockedThread *BlockedThread::current = nullptr, *BlockedThread::helping = nullptr;
 
-thread_local BlockedThread* this_blocked = nullptr;
+namespace {
 
 /// Whether a coroutine is queued that no thread is on its way to. It has a cache line to itself: everybody reads it.
 alignas(64) std::atomic<bool> crowded = false;
@@ -184,19 +215,53 @@ class Pool {
     return pool;
   }
 
-  /// Needs no memory, unless to start another thread, which isn't a must.
-  void add(QueuedCoroutine& ready) {
+  /// Needs no memory, unless to start another thread, which isn't a must. If it `can_wait` until the coroutine that
+  /// runs here does, this thread may promise to take it.
+  void add(QueuedCoroutine& ready, bool can_wait) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
     if (waking_ >= ready_.size()) return;
-    if (idle_.empty()) {
-      crowded.store(true, std::memory_order_relaxed);
-      return grow(lock);
+    if (can_wait && return_of_this_thread == Return::Open) {
+      return_of_this_thread = Return::Promised;
+      waking_++;
+      return;
     }
-    wake_one(lock);
+    send_somebody(lock);
+  }
+
+  /// Has another thread keep this one's promise.
+  void pass_promise_on() {
+    std::unique_lock lock(mutex_);
+    end_promise();
+    if (ready_.size() > waking_) send_somebody(lock);
+  }
+
+  /// The coroutine that this thread has promised to run, unless another one has come first.
+  std::coroutine_handle<> take_promised() {
+    std::lock_guard lock(mutex_);
+    end_promise();
+    return ready_.size() > 0 ? pop() : nullptr;
   }
 
  private:
+  void send_somebody(std::unique_lock<std::mutex>& lock) {
+    if (!idle_.empty()) return wake_one(lock);
+    crowded.store(true, std::memory_order_relaxed);
+    grow(lock);
+  }
+
+  void end_promise() {
+    if (return_of_this_thread != Return::Promised) return;
+    return_of_this_thread = Return::Open;
+    waking_--;
+  }
+
+  std::coroutine_handle<> pop() {
+    if (ready_.size() <= waking_ + 1 && crowded.load(std::memory_order_relaxed))
+      crowded.store(false, std::memory_order_relaxed);
+    return ready_.pop();
+  }
+
   void wake_one(std::unique_lock<std::mutex>& lock) {
     Semaphore* woken = idle_.back();
     idle_.pop_back();
@@ -252,11 +317,13 @@ class Pool {
       waking_--;
       if (ready_.size() > waking_ + 1) grow(lock);
     }
+    return_of_this_thread = Return::Open;
     for (Semaphore woken;;) run(take(woken));
   }
 
   std::coroutine_handle<> take(Semaphore& woken) {
     std::unique_lock lock(mutex_);
+    end_promise();
     while (ready_.size() == 0) {
       idle_.push_back(&woken);
       lock.unlock();
@@ -264,9 +331,7 @@ class Pool {
       lock.lock();
       waking_--;
     }
-    if (ready_.size() <= waking_ + 1 && crowded.load(std::memory_order_relaxed))
-      crowded.store(false, std::memory_order_relaxed);
-    return ready_.pop();
+    return pop();
   }
 
   static constexpr size_t most_threads = 64;
@@ -303,28 +368,70 @@ Detached run_alone(Async<void> work) {
 
 }  // namespace
 
+void BlockedThread::keep_promises() {
+  current = nullptr;
+  helping = this;
+  end_of_help_ = std::chrono::steady_clock::now() + 1ms;
+  while (return_of_this_thread == Return::Promised && !has_helped_enough())
+    if (auto coroutine = Pool::instance().take_promised()) run(coroutine);
+  hurry();
+  helping = nullptr;
+  current = this;
+}
+
 void continue_with(std::coroutine_handle<> coroutine) noexcept { next = coroutine; }
 
-Sleeper::Sleeper(std::coroutine_handle<> coroutine) : coroutine_{coroutine}, home_(this_blocked) {}
+Sleeper::Sleeper(std::coroutine_handle<> coroutine) : coroutine_{coroutine}, home_(BlockedThread::current) {}
 
-void Sleeper::wake() {
+void Sleeper::wake(bool can_wait) {
   if (home_)
     home_->wake(coroutine_.coroutine);
   else
-    Pool::instance().add(coroutine_);
+    Pool::instance().add(coroutine_, can_wait);
 }
 
-bool GiveWay::await_ready() const noexcept { return !crowded.load(std::memory_order_relaxed) || this_blocked; }
+void hurry() {
+  if (return_of_this_thread == Return::Promised) Pool::instance().pass_promise_on();
+}
+
+bool GiveWay::wanted() noexcept {
+  if (BlockedThread::helping && BlockedThread::helping->has_helped_enough()) return true;
+  return crowded.load(std::memory_order_relaxed) && !BlockedThread::current;
+}
 
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   BlockedThread thread;
-  auto blocked_before = std::exchange(this_blocked, &thread);
+  hurry();
+  auto return_before = std::exchange(return_of_this_thread, Return::Open);
+  auto current_before = std::exchange(BlockedThread::current, &thread);
   auto next_before = std::exchange(next, nullptr);
   thread.run_until_done(coroutine, std::move(interrupt));
   next = next_before;
-  this_blocked = blocked_before;
+  BlockedThread::current = current_before;
+  hurry();
+  return_of_this_thread = return_before;
 }
 
-void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start); }
+bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {
+  return BlockedThread::helping && BlockedThread::helping->wait_for_socket(socket, events, time);
+}
+
+/// Runs a coroutine until it waits, while the one that calls this stands still.
+static void run_inside(std::coroutine_handle<> coroutine) {
+  auto next_before = std::exchange(next, nullptr);
+  auto current_before = std::exchange(BlockedThread::current, nullptr);
+  run(coroutine);
+  BlockedThread::current = current_before;
+  next = next_before;
+}
+
+void let_it_run() {
+  if (return_of_this_thread != Return::Promised) return;
+  if (auto coroutine = Pool::instance().take_promised()) run_inside(coroutine);
+}
+
+void start(Async<void> work) { run_inside(run_alone(std::move(work)).coroutine); }
+
+void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start, false); }
 
 }  // namespace engine

@@ -11,4 +11,9 @@ std::optional<ForeignExecutorClient> get_cached_connection(const std::string& ad
 Async<ForeignExecutorClient> get_connection(const std::string& address, GiveUp give_up);
 void put_connection(const std::string& address, ForeignExecutorClient client);
 
+/// The tasks of a query start and end at an executor a few at a time, so that they need but a few connections. Who
+/// drops this lets the next one begin.
+using Turn = std::shared_ptr<void>;
+Async<Turn> take_turn(const std::string& address, GiveUp give_up);
+
 }  // namespace engine

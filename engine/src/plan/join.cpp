@@ -1,6 +1,7 @@
 #include "plan/join.hpp"
 
 #include "plan/evaluate.hpp"
+#include "scalar/variable.hpp"
 
 namespace engine {
 
@@ -23,6 +24,15 @@ std::vector<uint64_t> MatchedRows::unmatched(size_t first, size_t end) const {
   }
   rows.resize(count);
   return rows;
+}
+
+void mark_read_columns(const Expr& expression, std::vector<bool>& outer, std::vector<bool>& inner) {
+  scalar_tree_walk(*expression, [&](const ScalarNode& node) {
+    auto* variable = dynamic_cast<const Variable*>(&node);
+    if (!variable) return;
+    std::vector<bool>& side = variable->varno == VarKind::InnerVar ? inner : outer;
+    if (variable->attrno - 1 < side.size()) side[variable->attrno - 1] = true;  // any other fails when it is read
+  });
 }
 
 SparseDataBlock as_sparse(DataBlock block) {

@@ -27,6 +27,9 @@ class MatchedRows {
   std::vector<uint8_t> matched_;
 };
 
+/// Marks the columns that an expression over joined rows reads.
+void mark_read_columns(const Expr& expression, std::vector<bool>& outer, std::vector<bool>& inner);
+
 /// A half of joined rows that has all columns of the block.
 SparseDataBlock as_sparse(DataBlock block);
 

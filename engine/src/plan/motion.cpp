@@ -1,7 +1,6 @@
 #include "plan/motion.hpp"
 
 #include <algorithm>
-#include <atomic>
 
 #include "column/column_io.hpp"
 #include "column/foreign_decimals.hpp"
@@ -20,18 +19,11 @@ using namespace std::chrono_literals;
 constexpr uint64_t no_row_limit = UINT64_MAX;
 constexpr auto longest_stop = 10s;
 
-/// How often, in this process, an executor has been slow to answer a STOP. A query stops its motions one after the
-/// other, and a frozen executor would make it wait `longest_stop` for each: also for those at other executors, which
-/// may read from the frozen one. So once its query is canceled, a motion that finds the count changed since it shipped
-/// its task sends its STOP and doesn't wait.
-std::atomic<uint64_t> slow_stops;
-
 /// The task that an executor holds for ours. The heartbeats name it as long as this lives.
 struct MotionReusableState final : PlanResuableState {
   std::shared_ptr<Session> session;
   std::string address;
   uint64_t remote_task_id;
-  uint64_t slow_stops_before = slow_stops;
 
   MotionReusableState(std::shared_ptr<Session> session, std::string address, uint64_t remote_task_id)
       : session(std::move(session)), address(std::move(address)), remote_task_id(remote_task_id) {
@@ -148,6 +140,7 @@ TaskParams shipped_params(const Task& task, TaskParams params) {
 Async<ResponseStream> start_remote_run(const Motion& motion, PlanExecuteContext& ctx) {
   TaskParams values = shipped_params(*motion.task, ctx.params);
   std::string params = or_fault([&] { return wire::write(values); });
+  Turn turn = co_await take_turn(motion.target_url, when_canceled(*ctx.session));
   log_line(Level::Debug, "Connect to ", motion.target_url);
   ForeignExecutorClient client = co_await get_connection(motion.target_url, when_canceled(*ctx.session));
   uint64_t id = co_await prepare(motion, ctx, client);
@@ -185,6 +178,7 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
 Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint64_t id) {
   GiveUp too_late = give_up_after(longest_stop);
   try {
+    Turn turn = co_await take_turn(address, too_late);
     ForeignExecutorClient client = co_await get_connection(address, too_late);
     log_line(Level::Debug, "Send command 'STOP' to ", address);
     ForeignResponse reply = co_await client.stop(id, too_late);
@@ -218,14 +212,10 @@ Async<void> Motion::execute(PlanExecuteContext& ctx) const {
 Async<void> Motion::stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
                          ReusableSlot& state) const {
   if (!state) co_return;
-  const MotionReusableState& remote = remote_task_in(state);
-  if (session->canceled() && slow_stops != remote.slow_stops_before)
-    co_return spawn(stop_unattended(target_url, remote.remote_task_id));
-
-  GiveUp slow = give_up_after(longest_stop / 2);
-  std::optional<ForeignResponse> reply = co_await stop_remote_task(target_url, remote.remote_task_id);
-  if (slow()) slow_stops++;
-  if (!reply || !config->instrument) co_return;
+  uint64_t id = remote_task_in(state).remote_task_id;
+  if (!config->instrument || !session->wants_counters()) co_return spawn(stop_unattended(target_url, id));
+  std::optional<ForeignResponse> reply = co_await stop_remote_task(target_url, id);
+  if (!reply) co_return session->forgo_counters();  // or each of the query's motions might wait as long
   for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply->body()))
     session->set_instrument(task_id, counters);
 }

@@ -37,16 +37,22 @@ void Workers::add(Task task, Sender<TaskOutput> output) {
   inputs_.push_back(std::move(input.sender));
   commands_.push_back(std::move(commands.sender));
   tasks_.emplace_back(
-      Task::run(std::make_shared<Task>(std::move(task)), std::move(commands.receiver), ctx_.config, ctx_.session));
+      Task::run(std::make_shared<Task>(std::move(task)), std::move(commands.receiver), ctx_.config, ctx_.session),
+      engine::start);  // soon it waits for its input
 }
 
 const Sender<TaskOutput>& Workers::next_input() {
   if (inputs_.empty()) fault("a block is dealt to workers that take no more");
-  return inputs_[turn_++ % inputs_.size()];
+  size_t worker = turn_++ % inputs_.size();
+  fed_ = std::max(fed_, worker + 1);
+  return inputs_[worker];
 }
 
 Async<void> Workers::deal(DataBlock block) {
   TaskOutput item = DATABLOCK(0, std::move(block));
+  // The first that waits: where there is little to do, one worker does it all, and the others aren't even woken.
+  auto idle = std::ranges::find_if(inputs_, &Sender<TaskOutput>::awaited);
+  if (idle != inputs_.end()) turn_ = size_t(idle - inputs_.begin());
   for (size_t tried = 0; tried < inputs_.size(); tried++) {
     Sent sent = next_input().try_send(item);
     if (sent == Sent::Full) continue;
@@ -78,10 +84,18 @@ Async<void> Workers::finish() {
 
 /// Lets the workers come to their end. All are told before one is waited for: they may be waiting for each other.
 Async<void> Workers::release() {
+  // Who has got nothing needs no thread to find out that there is nothing to do.
+  for (size_t i = fed_; i < inputs_.size(); i++) {
+    inputs_[i] = {};
+    let_it_run();
+  }
   inputs_.clear();
   // It is a STOP that has a task record its counters.
   if (role_ == Sending)
-    for (const TaskCommands& commands : commands_) stop_replies_.push_back(co_await Task::request_stop(commands));
+    for (const TaskCommands& commands : commands_) {
+      stop_replies_.push_back(co_await Task::request_stop(commands));
+      let_it_run();
+    }
   commands_.clear();
 }
 

@@ -32,7 +32,7 @@ class Workers final : public StartedWork {
   /// Starts `count` workers. Each is called `name` followed by its number.
   static Workers& start(PlanExecuteContext& ctx, Role role, std::string_view name, size_t count, const MakePlan& plan);
 
-  /// Gives the block to the next worker that has room for it, and waits only if none has.
+  /// Gives the block to a worker that waits for one, or else to the next one with room for it. Waits only if none has.
   Async<void> deal(DataBlock block);
   /// Gives the block to the next worker, however long that takes.
   Async<void> deal_in_turn(DataBlock block);
@@ -60,8 +60,8 @@ class Workers final : public StartedWork {
   std::vector<Sender<TaskOutput>> inputs_;
   std::vector<Receiver<TaskOutput>> stop_replies_;
   std::vector<Job<>> tasks_;
-  Input failures_;  // the output of silent workers
-  size_t turn_ = 0;
+  Input failures_;             // the output of silent workers
+  size_t turn_ = 0, fed_ = 0;  // the next one's, and how many have had one
 };
 
 }  // namespace engine

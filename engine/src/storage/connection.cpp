@@ -1,8 +1,7 @@
 #include "storage/connection.hpp"
 
 #include <errmsg.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
+#include <mysqld_error.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -21,33 +20,39 @@ namespace engine {
 
 using namespace std::chrono_literals;
 
-/// Connections that nobody uses at the moment, by URL.
-struct StorageConnection::Pool {
-  /// Per URL; surplus ones are closed. Those in use have no limit: scans that waited for each other's connections would
-  /// deadlock.
+constexpr auto longest_wait_for_room = 15s;
+
+/// The connections to one node.
+struct StorageConnection::Node {
+  /// Surplus ones are closed. Those in use have no limit: scans that waited for each other's would deadlock.
   static constexpr size_t most_idle = most_scans_at_once;
 
+  std::vector<std::unique_ptr<Link>> idle;
+  bool connecting = false;
+  Condvar changed;
+
+  std::unique_ptr<Link> take() {
+    std::unique_ptr<Link> link;
+    while (!idle.empty() && !(link && link->alive())) {
+      link = std::move(idle.back());
+      idle.pop_back();
+    }
+    return link && link->alive() ? std::move(link) : nullptr;
+  }
+};
+
+struct StorageConnection::Pool {
   std::mutex mutex;
-  std::unordered_map<std::string, std::vector<std::unique_ptr<Link>>> idle;
+  std::unordered_map<std::string, Node> nodes;  // by URL
 
   static Pool& instance() {
     static Pool& pool = *new Pool;  // never destroyed: workers use it until the process is gone
     return pool;
   }
 
-  std::unique_ptr<Link> take(const std::string& url) {
+  Node& node(const std::string& url) {
     std::lock_guard lock(mutex);
-    auto& links = idle[url];
-    if (links.empty()) return nullptr;
-    auto link = std::move(links.back());
-    links.pop_back();
-    return link;
-  }
-
-  void put(const std::string& url, std::unique_ptr<Link>& link) {
-    std::lock_guard lock(mutex);
-    auto& links = idle[url];
-    if (links.size() < most_idle) links.push_back(std::move(link));
+    return nodes[url];
   }
 };
 
@@ -84,25 +89,72 @@ bool StorageConnection::Link::alive() const {
 }
 
 void StorageConnection::close_idle() {
-  std::unordered_map<std::string, std::vector<std::unique_ptr<Link>>> closed;
+  std::vector<std::unique_ptr<Link>> closed;
   std::lock_guard lock(Pool::instance().mutex);
-  closed.swap(Pool::instance().idle);
+  for (auto& [url, node] : Pool::instance().nodes) {
+    std::ranges::move(node.idle, std::back_inserter(closed));
+    node.idle.clear();
+  }
 }
 
 StorageConnection::StorageConnection(std::string url, std::function<bool()> unwanted)
     : url_(std::move(url)), unwanted_(std::move(unwanted)) {}
 
 StorageConnection::~StorageConnection() {
-  if (link_ && link_->idle) Pool::instance().put(url_, link_);
+  if (!link_ || !link_->idle) return;
+  std::unique_lock lock(Pool::instance().mutex);
+  Node& node = Pool::instance().nodes[url_];
+  if (node.idle.size() >= Node::most_idle) return;
+  node.idle.push_back(std::move(link_));
+  node.changed.notify_one(lock);
 }
 
 Async<StorageConnection> StorageConnection::open(std::string url, std::function<bool()> unwanted) {
   StorageConnection connection(std::move(url), std::move(unwanted));
-  do {
-    connection.link_ = Pool::instance().take(connection.url_);
-  } while (connection.link_ && !connection.link_->alive());
-  if (!connection.link_) co_await connection.connect();
+  Node& node = Pool::instance().node(connection.url_);
+  co_await connection.take_link_or_turn(node);
+  if (connection.link_) co_return connection;
+  struct Turn {
+    Node& node;
+    ~Turn() {
+      std::unique_lock lock(Pool::instance().mutex);
+      node.connecting = false;
+      node.changed.notify_one(lock);
+    }
+  } turn{node};
+  co_await connection.connect_when_there_is_room(node);
   co_return connection;
+}
+
+/// Takes an idle connection, or the turn to make a new one. That is done one at a time: meanwhile short scans hand
+/// theirs on, so that many of them need but a few.
+Async<void> StorageConnection::take_link_or_turn(Node& node) {
+  for (;; check_wanted()) {
+    Alarm alarm(std::chrono::steady_clock::now() + 50ms, Pool::instance().mutex, node.changed);
+    std::unique_lock lock(Pool::instance().mutex);
+    link_ = node.take();
+    if (!link_ && !std::exchange(node.connecting, true)) co_return;
+    if (!link_) {
+      co_await node.changed.wait(lock);
+      continue;
+    }
+    if (!node.connecting) node.changed.notify_one(lock);
+    co_return;
+  }
+}
+
+/// A node that takes no more connections does so again as soon as other sessions' queries end.
+Async<void> StorageConnection::connect_when_there_is_room(Node& node) {
+  for (auto end = std::chrono::steady_clock::now() + longest_wait_for_room; !link_;) {
+    bool connected = co_await connect();
+    if (connected) co_return;
+    if (std::chrono::steady_clock::now() >= end) fail();
+    link_.reset();
+    co_await sleep_for(20ms);
+    check_wanted();
+    std::lock_guard lock(Pool::instance().mutex);
+    link_ = node.take();  // of another scan that has ended
+  }
 }
 
 /// Runs a function of the client library in its interruptible form: each half says what it waits for.
@@ -146,7 +198,7 @@ void StorageConnection::fail() const {
                         std::to_string(url.port) + ": " + text);
 }
 
-Async<void> StorageConnection::connect() {
+Async<bool> StorageConnection::connect() {
   StorageUrl url(url_);
   // The client library would hold up the thread while it looks a name up. So it only gets numbers.
   Receiver<NameLookup> answer = look_up(url.host, std::to_string(url.port));
@@ -161,12 +213,12 @@ Async<void> StorageConnection::connect() {
     MYSQL* connected = co_await call(mysql_real_connect_start, mysql_real_connect_cont, link_->client, number,
                                      url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
     if (connected) break;
+    if (mysql_errno(link_->client) == ER_CON_COUNT_ERROR) co_return false;
     if (!address->ai_next || mysql_errno(link_->client) != CR_CONNECTION_ERROR) fail();
   }
   link_->idle = true;
-  // A machine that is gone sends nothing. We wait a minute for a sign of life.
-  for (auto [option, value] : {std::pair(TCP_KEEPIDLE, 30), {TCP_KEEPINTVL, 10}, {TCP_USER_TIMEOUT, 60'000}})
-    setsockopt(mysql_get_socket(link_->client), IPPROTO_TCP, option, &value, sizeof value);
+  notice_silence(mysql_get_socket(link_->client));
+  co_return true;
 }
 
 Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_BIND> values) {
@@ -187,7 +239,8 @@ Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_B
   int failed = co_await call(mysql_stmt_execute_start, mysql_stmt_execute_cont, link.statement);
   if (failed && mysql_stmt_errno(link.statement) == CR_NEW_STMT_METADATA) {
     // The table has got more columns since the statement was prepared. The client library has no way on from here.
-    co_await connect();
+    bool connected = co_await connect();
+    if (!connected) fail();
     co_return co_await execute(sql, values);
   }
   if (failed) fail();

@@ -49,11 +49,15 @@ class StorageConnection {
     bool alive() const;
   };
 
+  struct Node;
   struct Pool;
 
   StorageConnection(std::string url, std::function<bool()> unwanted);
 
-  Async<void> connect();
+  Async<void> take_link_or_turn(Node& node);
+  Async<void> connect_when_there_is_room(Node& node);
+  /// False if the node has no room for another connection.
+  Async<bool> connect();
   Async<int> ready(int events);
   template <class Result, class Target, class... Args>
   Async<Result> call(int (*start)(Result*, Target*, Args...), int (*resume)(Result*, Target*, int), Target* target,

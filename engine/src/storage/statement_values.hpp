@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 
 namespace engine {
 

@@ -27,8 +27,8 @@ void rescan_custom_node(CustomScanState* scan) {
   CustomNodeState* node = custom_state(scan);
   ExecScanReScan(&node->ss);
   if (node->taskid == 0) return;
-  if (!scan->ss.ps.chgParam && rewind_cache(&node->cache)) return;
-  reset_task_params(&node->ss.ps, node->taskid);
+  bool changed = reset_task_params(&node->ss.ps, node->taskid);
+  if (!changed && rewind_cache(&node->cache)) return;
   task_exec(node->taskid);
   reset_cache(&node->cache);
 }

@@ -76,11 +76,12 @@ static void free_params(CustomParams* params) {
   list_free_deep(params->paramvals);
 }
 
-void reset_task_params(PlanState* node, uint64 taskid) {
-  if (bms_is_empty(node->plan->allParam) && !node->state->es_param_list_info) return;
+bool reset_task_params(PlanState* node, uint64 taskid) {
+  if (bms_is_empty(node->plan->allParam) && !node->state->es_param_list_info) return false;
   CustomParams params = extract_custom_param_values(node, taskid);
-  task_set_params(taskid, &params);
+  bool changed = task_set_params(taskid, &params);
   free_params(&params);
+  return changed;
 }
 
 // ---- the task ----
@@ -108,4 +109,5 @@ void stop_task(uint64 taskid, PlanState* node) {
   LaunchedTask** link = &launched_tasks;
   while (*link && (*link)->taskid != taskid) link = &(*link)->next;
   if (*link) unlink_task(link);
+  CHECK_FOR_INTERRUPTS();  // one that came while we waited is meant for this statement, not for the next
 }

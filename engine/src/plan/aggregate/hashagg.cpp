@@ -18,7 +18,8 @@ class Aggregation {
     if (!distinct_.are_all()) groups_.emplace(state_, ctx.output.on_close());
   }
 
-  Async<void> execute_body(Input& input) {
+  Async<void> execute_body(Input& input, std::optional<TaskOutput> first = {}) {
+    if (first) put(block_of(std::move(*first)));
     while (auto item = co_await next_output(ctx_, input)) put(block_of(std::move(*item)));
     if (state_->aggkind == AggSplitKind::Initial) {
       co_await send_partial_states();
@@ -110,8 +111,10 @@ Async<void> deal_child(PlanExecuteContext& ctx, Workers& workers) {
 
 Async<void> HashAggWorker::execute(PlanExecuteContext& ctx) const {
   if (!ctx.input) fault("an aggregation worker has no input");
+  std::optional<TaskOutput> first = co_await next_output(ctx, *ctx.input);
+  if (!first) co_return;  // the memory for groups would be wasted
   Aggregation aggregation(ctx, state);
-  co_await aggregation.execute_body(*ctx.input);
+  co_await aggregation.execute_body(*ctx.input, std::move(first));
 }
 
 Async<void> SimpleHashAggregation::execute(PlanExecuteContext& ctx) const { return aggregate_child(ctx, state); }

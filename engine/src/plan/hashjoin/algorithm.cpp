@@ -47,6 +47,12 @@ Async<void> HybridHashJoin::build(PlanExecuteContext& ctx, size_t worker, const 
   log_line(Level::Info, "worker ", worker, " complete the building of inner buckets!");
 }
 
+bool HybridHashJoin::has_inner_rows() {
+  for (size_t i = 0; i < inner_buckets_.bucket_count(); i++)
+    if (inner_buckets_[i].rows() > 0) return true;
+  return false;
+}
+
 Async<void> HybridHashJoin::prepare_probe_once(PlanExecuteContext& ctx) {
   outer_buckets_ = create_buckets(outer_types_, inner_buckets_.bucket_count());
   bucket0_table_ = co_await build_hashtable(ctx, *state_, inner_buckets_[0]);

@@ -18,6 +18,8 @@ class HybridHashJoin {
 
   /// The work of one build worker.
   Async<void> build(PlanExecuteContext& ctx, size_t worker, const ExprList& keys, const Collations& collations);
+  /// For when all build workers are done.
+  bool has_inner_rows();
   Async<void> prepare_probe_once(PlanExecuteContext& ctx);
   /// The work of one probe worker.
   Async<void> probe(PlanExecuteContext& ctx, size_t worker, HashTableProber& prober, ProbeBarrier& barrier);

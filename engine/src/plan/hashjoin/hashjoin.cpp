@@ -26,6 +26,7 @@ Async<void> HashJoin::execute(PlanExecuteContext& ctx) const {
   log_line(Level::Debug, "创建哈希表");  // "create the hash table"; both texts are fixed
   auto join = std::make_shared<HybridHashJoin>(state, buckets, workers);
   co_await HJBuilderWorker::build_concurrent(ctx, join, state);
+  if (!join->has_inner_rows() && !keeps_unmatched(state->jointype)) co_return;  // whatever the outer rows are
   co_await join->prepare_probe_once(ctx);
   log_line(Level::Debug, "探测哈希表哈希表");  // "probe the hash table"
   co_await HJProbeWorker::probe_concurrent(ctx, join, state);

@@ -14,7 +14,6 @@ struct NeededColumns {
 
  private:
   explicit NeededColumns(const HashJoinState& join);
-  void add(const Expr& expr);
 };
 
 }  // namespace engine

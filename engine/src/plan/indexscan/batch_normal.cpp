@@ -37,7 +37,7 @@ class RangesAhead {
 static void join_rows(const Lookups& batch, DataBlock inner, OuterIndex outer_index, MatchedRows& matched) {
   inner = batch_project(batch.scan, std::move(inner), batch.nest_values.of_rows(outer_index), &outer_index);
   if (outer_index.empty()) return;
-  batch.results.check_and_cache(batch.outer.permute(outer_index), std::move(inner), outer_index);
+  batch.results.check_and_cache(batch.outer, std::move(inner), outer_index);
   if (batch.join.jointype == JoinType::Left) matched.mark(outer_index);
 }
 

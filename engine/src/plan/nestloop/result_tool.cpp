@@ -45,14 +45,24 @@ Async<bool> NlJoinResultTool::join_row(const DataBlock& outer, size_t row, DataB
   co_return matches > 0;
 }
 
-void NlJoinResultTool::check_and_cache(DataBlock outer, DataBlock inner, OuterIndex& outer_index) {
+/// The pairs in which the clauses hold. Of the outer rows, only what these read is copied.
+static Column matching(const PlanExecuteContext& ctx, const Expr& clauses, const DataBlock& outer,
+                       const DataBlock& inner, const OuterIndex& outer_index) {
+  std::vector<bool> read(outer.columns.size()), read_inner(inner.columns.size());
+  mark_read_columns(clauses, read, read_inner);
+  SparseDataBlock pairs{std::vector<std::optional<Column>>(read.size()), outer_index.size()};
+  for (size_t i = 0; i < read.size(); i++)
+    if (read[i]) pairs.columns[i] = outer.columns[i].permute(outer_index);
+  return evaluate_quals(clauses, scalar_state(ctx, SlotJoinSparseColumns{pairs, as_sparse(inner)}));
+}
+
+void NlJoinResultTool::check_and_cache(const DataBlock& outer, DataBlock inner, OuterIndex& outer_index) {
   if (join_.join_clauses) {
-    Column passed = evaluate_quals(*join_.join_clauses, scalar_state(ctx_, SlotJoinColumns{outer, inner}));
-    outer.shrink_unordered(passed);
+    Column passed = matching(ctx_, *join_.join_clauses, outer, inner, outer_index);
     inner.shrink_unordered(passed);
     shrink(outer_index, passed);
   }
-  if (outer.num_rows() > 0) cache(std::move(outer.columns), std::move(inner.columns));
+  if (!outer_index.empty()) cache(outer.permute(outer_index).columns, std::move(inner.columns));
 }
 
 bool NlJoinResultTool::any_match(const DataBlock& outer, size_t row, const DataBlock& inner) const {

@@ -23,8 +23,9 @@ class NlJoinResultTool {
   /// Adds the outer row beside each inner one that meets the join clauses, and says whether there were any. It flushes
   /// by itself: the row may hold long texts, and is repeated only for matches.
   Async<bool> join_row(const DataBlock& outer, size_t row, DataBlock inner);
-  /// Adds the pairs of rows at equal positions that meet the join clauses, and leaves `outer_index` with their entries.
-  void check_and_cache(DataBlock outer, DataBlock inner, OuterIndex& outer_index);
+  /// Adds the pairs of inner rows and the outer ones that they were read for, if they meet the join clauses, and leaves
+  /// `outer_index` with their entries.
+  void check_and_cache(const DataBlock& outer, DataBlock inner, OuterIndex& outer_index);
 
   /// For semi and anti joins: whether some inner row matches the outer one.
   bool any_match(const DataBlock& outer, size_t row, const DataBlock& inner) const;
