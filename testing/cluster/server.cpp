@@ -44,7 +44,7 @@ Server::Server(const Options& options) {
                                  "ASAN_OPTIONS=detect_leaks=0:intercept_tls_get_addr=0:verify_asan_link_order=0",
                                  "TSAN_OPTIONS=report_signal_unsafe=0"});
   command.insert(command.end(), environment.begin(), environment.end());
-  command.insert(command.end(), {POSTGRESQL "/bin/postgres", "-D", folder + "/data", "-c",
+  command.insert(command.end(), {SERVER_PROGRAMS "/postgres", "-D", folder + "/data", "-c",
                                  "config_file=" + folder + "/postgresql.conf"});
   process_.start(
       {.empty_data = EMPTY_SERVER, .owner = root ? "nobody:nogroup" : "", .command = command, .end = "QUIT"});
