@@ -7,8 +7,8 @@
 //   3. `fill_cache` (cshim/execution/cache.cpp) keeps the row until the host asks for it.
 // Constants and parameters go the other way, through `from_datum`.
 
+#include "column/value.hpp"
 #include "host/host.h"
-#include "scalar/value.hpp"
 
 namespace engine {
 

@@ -9,7 +9,7 @@
 
 #include "column/bitmap.hpp"
 #include "column/column_type.hpp"
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 
 namespace collation {
 struct CHARSET_INFO;

@@ -2,7 +2,7 @@
 // Grouping and aggregation, next to a shard or here, in three shapes: in one phase; a partial phase below a final one;
 // and a partial phase for each partition, below an append and the final one.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 
 struct GroupAggPrivate {
   AggSplit aggsplit;

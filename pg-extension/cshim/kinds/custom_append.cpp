@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cshim/kinds/custom_indexscan.h"
 #include "cshim/kinds/custom_motion.h"
 #include "cshim/planning/clauses.h"
 #include "cshim/planning/hooks.h"
@@ -35,8 +36,11 @@ Path* create_custom_append_path(PlannerInfo* root, RelOptInfo* rel, List* subpat
   return path;
 }
 
-Path* reparameterize_custom_append_path(PlannerInfo* root, Path* path, Relids required_outer) {
-  Assert(Kind::is_path(path));
+/// The path with more outer relations, whose join clauses it then applies; null if its kind can't.
+static Path* reparameterize_custom_path(PlannerInfo* root, Path* path, Relids required_outer) {
+  if (CustomNode<CustomIndexScan>::is_path(path))
+    return reparameterize_custom_indexscan_path(root, path, required_outer);
+  if (!Kind::is_path(path)) return nullptr;
   const AppendPath* append = reinterpret_cast<AppendPath*>(only_subpath(path));
   List* subpaths = NIL;
   for (Path* subpath : each<Path>(append->subpaths)) {

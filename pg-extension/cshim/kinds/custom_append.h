@@ -17,10 +17,9 @@ struct CustomAppend {
 /// that has them all.
 void add_custom_paths_to_append_rel(PlannerInfo* root, RelOptInfo* rel, List* children);
 
-/// These two give null if the engine can't evaluate the join clauses that come with the outer relations.
+/// Null if the engine can't evaluate the join clauses that come with the outer relations.
 Path* create_custom_append_path(PlannerInfo* root, RelOptInfo* rel, List* subpaths, Relids required_outer,
                                 List* partitioned_rels);
-Path* reparameterize_custom_append_path(PlannerInfo* root, Path* path, Relids required_outer);
 
 /// A relation that only holds paths for others to build on: the planner doesn't know of it.
 RelOptInfo* make_internal_grouping_rel(PlannerInfo* root, const RelOptInfo* input_rel, PathTarget* target);

@@ -1,7 +1,7 @@
 #pragma once
 // The hash join of two custom paths: next to a shard that has both, here, or next to the shard of the larger one.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 
 /// In a path the clauses are restrictions, and `joinclauses` are all of them. In a plan they are bare, refer to the
 /// children's rows, and each stands in one list.

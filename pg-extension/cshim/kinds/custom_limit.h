@@ -1,7 +1,7 @@
 #pragma once
 // LIMIT and OFFSET, next to a shard or here.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 
 struct LimitPrivate {
   Node *offset, *limit;  // either may be missing

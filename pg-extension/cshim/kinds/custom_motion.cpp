@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "cshim/planning/plan_depth.h"
+#include "cshim/kinds/plan_depth.h"
 #include "cshim/planning/target_list.h"
 
 using Kind = CustomNode<CustomMotion>;

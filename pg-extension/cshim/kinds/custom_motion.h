@@ -1,8 +1,8 @@
 #pragma once
 // The motion: has the executor next to a shard run the plan below it, and brings the rows here.
 
+#include "cshim/custom_node.h"
 #include "cshim/execution/shard.h"
-#include "cshim/kinds/custom_node.h"
 #include "cshim/planning/remote_paths.h"
 
 struct MotionPrivate {

@@ -2,7 +2,7 @@
 // The nested loop over two custom paths. The host's own nested loop stands below it in the plan, for its clauses and
 // the parameters that it passes to the inner side; it never runs.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 
 struct NestLoopPrivate {
   bool batch_mode;  // the inner side gets whole blocks of outer rows

@@ -30,6 +30,15 @@ Path* retargeted(RelOptInfo* rel, Path* path, PathTarget* target) {
   return copy;
 }
 
+void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target) {
+  CustomRemotePaths* copy = remote_pathlist(child) ? make_remote_custom_paths(parent) : nullptr;
+  if (!copy) return;
+  *copy = {};
+  for (Path* path : each<Path>(remote_pathlist(child)))
+    copy->pathlists = lappend(copy->pathlists, projected(parent, path, target));
+  set_remote_cheapest(copy);
+}
+
 Path* below_projection(Path* path) {
   if (!IsA(path, ProjectionPath)) return nullptr;
   Path* subpath = reinterpret_cast<ProjectionPath*>(path)->subpath;

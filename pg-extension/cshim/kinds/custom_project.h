@@ -1,7 +1,8 @@
 #pragma once
 // Another target list on top of a custom path, without leaving the engine.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
+#include "cshim/planning/remote_paths.h"
 
 /// Of the kinds that need to know nothing but what they deliver.
 struct ProjectPrivate {
@@ -28,6 +29,9 @@ Path* create_custom_project_path(RelOptInfo* rel, Path* child, PathTarget* targe
 Path* projected(RelOptInfo* rel, Path* path, PathTarget* target);
 /// Likewise, but where its kind can compute any target, the copy does so itself.
 Path* retargeted(RelOptInfo* rel, Path* path, PathTarget* target);
+
+/// Gives the parent the child's remote paths, each delivering the target.
+void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target);
 
 /// The custom path right below one of the host's projections, if the engine can compute what that delivers; or null.
 Path* below_projection(Path* path);

@@ -1,8 +1,8 @@
 #pragma once
 // The remote scan: SQL that the host has written for a shard, run by the engine instead of the host.
 
+#include "cshim/custom_node.h"
 #include "cshim/execution/shard.h"
-#include "cshim/kinds/custom_node.h"
 
 struct RemoteScanPrivate {
   Node* query;  // a string

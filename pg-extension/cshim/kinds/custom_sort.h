@@ -1,7 +1,7 @@
 #pragma once
 // The sort of ORDER BY, next to a shard or here.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 #include "cshim/planning/remote_paths.h"
 
 struct SortPrivate {

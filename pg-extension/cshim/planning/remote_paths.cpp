@@ -1,9 +1,5 @@
 #include "cshim/planning/remote_paths.h"
 
-#include "cshim/kinds/custom_append.h"
-#include "cshim/kinds/custom_indexscan.h"
-#include "cshim/kinds/custom_project.h"
-
 CustomRemotePaths* get_remote_custom_paths(const RelOptInfo* rel) {
   return rel->fdwroutine ? nullptr : static_cast<CustomRemotePaths*>(rel->fdw_private);
 }
@@ -77,22 +73,6 @@ bool mark_has_pseudo_constant(PlannerInfo* root, RelOptInfo* rel, List* restrict
 bool has_pseudo_constant(const RelOptInfo* rel) {
   const CustomRemotePaths* remote = get_remote_custom_paths(rel);
   return remote && remote->has_pseudo_constant;
-}
-
-void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target) {
-  CustomRemotePaths* copy = remote_pathlist(child) ? make_remote_custom_paths(parent) : nullptr;
-  if (!copy) return;
-  *copy = {};
-  for (Path* path : each<Path>(remote_pathlist(child)))
-    copy->pathlists = lappend(copy->pathlists, projected(parent, path, target));
-  set_remote_cheapest(copy);
-}
-
-Path* reparameterize_custom_path(PlannerInfo* root, Path* path, Relids required_outer) {
-  if (CustomNode<CustomIndexScan>::is_path(path))
-    return reparameterize_custom_indexscan_path(root, path, required_outer);
-  if (CustomNode<CustomAppend>::is_path(path)) return reparameterize_custom_append_path(root, path, required_outer);
-  return nullptr;
 }
 
 bool add_custom_path_precheck(const RelOptInfo* rel, Cost startup_cost, Cost total_cost, List* pathkeys,

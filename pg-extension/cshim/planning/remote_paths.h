@@ -40,11 +40,6 @@ Oid common_shard(Oid a, Oid b);
 bool mark_has_pseudo_constant(PlannerInfo* root, RelOptInfo* rel, List* restrictions);
 bool has_pseudo_constant(const RelOptInfo* rel);
 
-/// Gives the parent the child's remote paths, each delivering the target.
-void copy_remote_custom_path(RelOptInfo* parent, const RelOptInfo* child, PathTarget* target);
-/// The path with more outer relations, whose join clauses it then applies; null if its kind can't.
-Path* reparameterize_custom_path(PlannerInfo* root, Path* path, Relids required_outer);
-
 /// Whether a path with these properties has a chance among those of its side.
 bool add_custom_path_precheck(const RelOptInfo* rel, Cost startup_cost, Cost total_cost, List* pathkeys,
                               Relids required_outer, Side side);

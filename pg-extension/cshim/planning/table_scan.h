@@ -1,7 +1,7 @@
 #pragma once
 // What the scans of a sharded table have in common.
 
-#include "cshim/kinds/custom_node.h"
+#include "cshim/custom_node.h"
 
 /// The engine's work on a row costs this share of the host's.
 inline constexpr double engine_cpu_share = 0.4;

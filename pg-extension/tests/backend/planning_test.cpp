@@ -1,7 +1,7 @@
 // What the planner's side of the kinds of nodes stands on, as far as no query shows it.
 
 #include "backend.hpp"
-#include "cshim/planning/remote_paths.h"
+#include "cshim/kinds/custom_project.h"
 #include "engine/tests/fixtures/failure.hpp"
 #include "src/bind/bind.hpp"
 

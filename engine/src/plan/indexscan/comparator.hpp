@@ -1,7 +1,7 @@
 #pragma once
 // The order of the values of an index column.
 
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 #include "wire/wire.hpp"
 
 namespace engine {

@@ -1,7 +1,7 @@
 #pragma once
 // An index is searched with values of its columns' own types; a query may compare them with others.
 
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 
 namespace engine {
 

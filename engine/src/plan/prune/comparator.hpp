@@ -3,7 +3,7 @@
 
 #include <compare>
 
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 #include "wire/wire.hpp"
 
 namespace engine {

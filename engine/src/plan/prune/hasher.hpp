@@ -1,7 +1,7 @@
 #pragma once
 // The hash by which the host spreads rows over the partitions of a table.
 
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 #include "wire/wire.hpp"
 
 namespace engine {

@@ -1,4 +1,4 @@
-#include "cshim/planning/plan_depth.h"
+#include "cshim/kinds/plan_depth.h"
 
 #include "cshim/kinds/custom_sort.h"
 

@@ -1,4 +1,4 @@
-#include "scalar/value.hpp"
+#include "column/value.hpp"
 
 #include "error.hpp"
 #include "wire/wire.hpp"
