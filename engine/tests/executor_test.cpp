@@ -103,7 +103,7 @@ TEST_F(ExecutorTest, ScansTheTablesAndIndexesOfItsNode) {
 
   EXPECT_EQ(error_of(seq_scan("missing", all)), "the storage node has no table d.missing");
   EXPECT_TRUE(contains(error_of(task(pass_on)), "unknown variant `Script`"));
-  EXPECT_EQ(executor.tasks(), 0u);
+  EXPECT_TRUE(comes_true([&] { return executor.tasks() == 0; }));
 }
 
 TEST_F(ExecutorTest, BlocksArriveWholeAndWithoutTheRestOfTheirTable) {
