@@ -76,12 +76,12 @@ constexpr std::chrono::seconds heartbeat_pause(1), longest_heartbeat(10);
 
 static Async<void> send_heartbeat(std::string address, std::vector<uint64_t> task_ids) {
   log_line(Level::Debug, "Send heartbeat to ", address, ": ", [&] { return wire::debug(task_ids); });
-  GiveUp too_late = give_up_after(longest_heartbeat);
+  Patience patience{.end = Patience::Clock::now() + longest_heartbeat};
   std::optional<ForeignExecutorClient> client;
   std::optional<std::string> failure;
   try {
-    client.emplace(co_await get_connection(address, too_late));
-    co_await client->heartbeat(wire::write(task_ids), too_late);
+    client.emplace(co_await get_connection(address, patience));
+    co_await client->heartbeat(wire::write(task_ids), patience);
   } catch (const Fault& status) {
     failure = status.what();
   } catch (const GivenUp&) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <stop_token>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -25,9 +26,11 @@ class Session {
   /// A UUID that remote executors know the session by.
   const std::string id;
 
-  void cancel() { canceled_ = true; }
+  void cancel() { cancel_.request_stop(); }
   /// Long loops look at this once a round.
-  bool canceled() const { return canceled_; }
+  bool canceled() const { return cancel_.stop_requested(); }
+  /// Signals the cancel: for who waits.
+  std::stop_token on_cancel() const { return cancel_.get_token(); }
 
   /// From now on, the end of the query doesn't wait for the counters of remote executors.
   void forgo_counters() { wants_counters_ = false; }
@@ -43,7 +46,8 @@ class Session {
   RemoteTasks remote_tasks() const;
 
  private:
-  std::atomic<bool> canceled_ = false, wants_counters_ = true;
+  std::stop_source cancel_;
+  std::atomic<bool> wants_counters_ = true;
   mutable std::mutex mutex_;
   Instruments instruments_;
   RemoteTasks remote_tasks_;

@@ -315,9 +315,8 @@ TEST_F(MotionTest, ACallThatTheExecutorHasRefusedIsMadeAgain) {
   ReservedPort port;
   const std::string request = "\0\0\0\0\x02\x08\x01"s;
   FramePeer peer(port, {{{request, settings + farewell(0)}}, {{request, settings + whole_answer(1, "")}}});
-  GiveUp late = give_up_after(20s);
-  auto client = block_on(ForeignExecutorClient::connect("http://127.0.0.1:" + std::to_string(port.number()), late));
-  EXPECT_EQ(failure([&] { block_on(client.stop(1, late)); }), "none");
+  auto client = block_on(ForeignExecutorClient::connect("http://127.0.0.1:" + std::to_string(port.number()), {}));
+  EXPECT_EQ(failure([&] { block_on(client.stop(1, {})); }), "none");
 }
 
 TEST_F(MotionTest, OnlyARunThatTheExecutorHasRefusedIsStartedAgain) {
@@ -454,12 +453,11 @@ TEST_F(MotionTest, HeartbeatsNameWhatLiveSessionsHoldWhateverFails) {
 }
 
 TEST_F(MotionTest, EachClientIsAConnectionAndTheLastOneBackGoesOutFirst) {
-  GiveUp never = [] { return false; };
   auto connection_of = [&](ForeignExecutorClient& client) {
-    block_on(client.stop(1, never));
+    block_on(client.stop(1, {}));
     return peer.calls("Stop").back().connection;
   };
-  ForeignExecutorClient a = block_on(get_connection(peer.url, never)), b = block_on(get_connection(peer.url, never));
+  ForeignExecutorClient a = block_on(get_connection(peer.url, {})), b = block_on(get_connection(peer.url, {}));
   Texts connections = {connection_of(b), connection_of(a)};
   EXPECT_NE(connections[0], connections[1]);
   put_connection(peer.url, std::move(a));

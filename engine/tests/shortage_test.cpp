@@ -59,9 +59,7 @@ TEST(Shortage, IsAnErrorAndTheNextTryFindsNothingBroken) {
   // To connect takes a socket, and the two threads that watch it and its time.
   ReservedPort nobody_listens;
   std::string address = "http://127.0.0.1:" + std::to_string(nobody_listens.number());
-  auto connecting = [&] {
-    return failure([&] { block_on(ForeignExecutorClient::connect(address, [] { return false; })); });
-  };
+  auto connecting = [&] { return failure([&] { block_on(ForeignExecutorClient::connect(address, {})); }); };
   most_threads = 10;
 #ifndef __SANITIZE_ADDRESS__  // it looks at an object's type through a pipe
   {

@@ -48,16 +48,6 @@ struct ChannelState {
   }
 };
 
-/// Has all who wait look again at what they wait for.
-struct WakeAll {
-  std::mutex& mutex;
-  Condvar& waiters;
-  void operator()() const {
-    std::unique_lock lock(mutex);
-    waiters.notify_all(lock);
-  }
-};
-
 template <class T>
 class Sender {
  public:

@@ -55,6 +55,16 @@ class Condvar {
   Wait* last_ = nullptr;
 };
 
+/// Has all who wait look again at what they wait for.
+struct WakeAll {
+  std::mutex& mutex;
+  Condvar& waiters;
+  void operator()() const {
+    std::unique_lock lock(mutex);
+    waiters.notify_all(lock);
+  }
+};
+
 /// Notifies everybody who waits on `condvar` when its time has come. Make it before you take the lock.
 class Alarm {
  public:

@@ -77,11 +77,12 @@ Async<void> SocketWatch::changed() {
   changed_ = false;
 }
 
-Async<bool> SocketWatch::ready_within(std::chrono::nanoseconds time) {
+Async<bool> SocketWatch::ready_within(std::chrono::nanoseconds time, std::stop_token give_up) {
   std::mutex& mutex = SocketEvents::instance().mutex;
   Alarm alarm(std::chrono::steady_clock::now() + time, mutex, woken_);
+  std::stop_callback wake(give_up, WakeAll{mutex, woken_});
   std::unique_lock lock(mutex);
-  while (!changed_ && !alarm.rung()) co_await woken_.wait(lock);
+  while (!changed_ && !alarm.rung() && !give_up.stop_requested()) co_await woken_.wait(lock);
   co_return std::exchange(changed_, false);
 }
 

@@ -14,8 +14,8 @@ class SocketWatch {
   /// Waits until the socket has become ready once more since the last wait. The first wait also counts what it was
   /// ready for from the start.
   Async<void> changed();
-  /// The same, but not for longer than `time`. False if nothing has changed by then.
-  Async<bool> ready_within(std::chrono::nanoseconds time);
+  /// The same, but not for longer than `time` or until `give_up` signals. False if nothing has changed by then.
+  Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {});
 
  private:
   friend class SocketEvents;

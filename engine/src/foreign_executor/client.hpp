@@ -11,15 +11,14 @@ namespace engine {
 class ResponseStream {
  public:
   ResponseStream(std::string address, std::shared_ptr<GrpcConnection> connection, std::string path, Message request,
-                 GiveUp give_up)
+                 Patience patience)
       : address_(std::move(address)),
         path_(std::move(path)),
         request_(std::move(request)),
-        give_up_(std::move(give_up)),
+        patience_(std::move(patience)),
         call_(std::move(connection), path_, request_.encoded()) {}
 
-  /// As for a channel. A call that the executor has refused, as when it ends the connection, is made once more, and
-  /// then nothing is ready yet.
+  /// As for a channel. A call that the executor has refused, as when it ends the connection, is made once more.
   Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {});
   /// The next reply, or none once the executor has said that there are no more.
   Async<std::optional<ForeignResponse>> next();
@@ -27,33 +26,30 @@ class ResponseStream {
  private:
   std::string address_, path_;
   Message request_;
-  GiveUp give_up_;
+  Patience patience_;
   GrpcCall call_;
   bool repeated_ = false;
 };
-
-/// Gives up when so much time has passed from now.
-GiveUp give_up_after(std::chrono::nanoseconds time);
 
 /// One connection to an executor. If it breaks or takes no more calls, the next call makes a new one.
 class ForeignExecutorClient {
  public:
   /// The address is "http://host:port".
-  static Async<ForeignExecutorClient> connect(std::string address, GiveUp give_up);
+  static Async<ForeignExecutorClient> connect(std::string address, Patience patience);
   ForeignExecutorClient(ForeignExecutorClient&&) = default;
 
-  Async<ForeignResponse> prepare(std::string task, std::string config, std::string session_id, GiveUp give_up);
+  Async<ForeignResponse> prepare(std::string task, std::string config, std::string session_id, Patience patience);
   /// The stream lives on without the client.
-  Async<ResponseStream> execute(uint64_t remote_task_id, std::string params, uint64_t row_limit, GiveUp give_up);
-  Async<ForeignResponse> stop(uint64_t remote_task_id, GiveUp give_up);
-  Async<ForeignResponse> heartbeat(std::string remote_task_ids, GiveUp give_up);
+  Async<ResponseStream> execute(uint64_t remote_task_id, std::string params, uint64_t row_limit, Patience patience);
+  Async<ForeignResponse> stop(uint64_t remote_task_id, Patience patience);
+  Async<ForeignResponse> heartbeat(std::string remote_task_ids, Patience patience);
 
  private:
   explicit ForeignExecutorClient(std::string address) : address_(std::move(address)) {}
 
-  Async<void> ensure_connected(GiveUp give_up);
-  Async<ResponseStream> call(const char* method, Message request, GiveUp give_up);
-  Async<ForeignResponse> call_for_one(const char* method, Message request, GiveUp give_up);
+  Async<void> ensure_connected(Patience patience);
+  Async<ResponseStream> call(const char* method, Message request, Patience patience);
+  Async<ForeignResponse> call_for_one(const char* method, Message request, Patience patience);
 
   std::string address_;
   std::shared_ptr<GrpcConnection> connection_;

@@ -16,6 +16,11 @@ struct Executor {
 struct Executors {
   std::mutex mutex;
   std::unordered_map<std::string, Executor> by_address;
+
+  Executor& at(const std::string& address) {
+    std::lock_guard lock(mutex);
+    return by_address[address];
+  }
 };
 
 Executors& executors() {
@@ -34,9 +39,9 @@ std::optional<ForeignExecutorClient> get_cached_connection(const std::string& ad
   return client;
 }
 
-Async<ForeignExecutorClient> get_connection(const std::string& address, GiveUp give_up) {
+Async<ForeignExecutorClient> get_connection(const std::string& address, Patience patience) {
   if (auto client = get_cached_connection(address)) co_return std::move(*client);
-  co_return co_await ForeignExecutorClient::connect(address, std::move(give_up));
+  co_return co_await ForeignExecutorClient::connect(address, std::move(patience));
 }
 
 void put_connection(const std::string& address, ForeignExecutorClient client) {
@@ -44,22 +49,15 @@ void put_connection(const std::string& address, ForeignExecutorClient client) {
   executors().by_address[address].idle.push_back(std::move(client));
 }
 
-Async<Turn> take_turn(const std::string& address, GiveUp give_up) {
-  std::mutex& mutex = executors().mutex;
-  std::unique_lock lock(mutex);
-  Executor& executor = executors().by_address[address];
+Async<Turn> take_turn(const std::string& address, Patience patience) {
+  Executor& executor = executors().at(address);
+  Alarm alarm(patience.end, executors().mutex, executor.turn_ended);
+  std::stop_callback wake(patience.canceled, WakeAll{executors().mutex, executor.turn_ended});
+  std::unique_lock lock(executors().mutex);
+  while (executor.free_turns == 0 && !patience.over()) co_await executor.turn_ended.wait(lock);
+  if (executor.free_turns == 0) throw GivenUp();
+  executor.free_turns--;
   lock.unlock();
-  for (;;) {
-    Alarm alarm(std::chrono::steady_clock::now() + std::chrono::milliseconds(50), mutex, executor.turn_ended);
-    std::unique_lock lock(mutex);
-    if (executor.free_turns > 0) {
-      executor.free_turns--;
-      break;
-    }
-    co_await executor.turn_ended.wait(lock);
-    lock.unlock();
-    if (give_up()) throw GivenUp();
-  }
   co_return Turn(nullptr, [&executor](void*) {
     std::unique_lock lock(executors().mutex);
     executor.free_turns++;

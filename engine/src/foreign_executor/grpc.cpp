@@ -107,10 +107,10 @@ class GrpcConnection {
     }
   }
 
-  Async<void> connect(const addrinfo& address, const GiveUp& give_up) {
+  Async<void> connect(const addrinfo& address, const Patience& patience) {
     if (::connect(socket_, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) throw_error("connect");
     SocketWatch watch(socket_, POLLOUT);
-    co_await wait_until_ready(watch, give_up);
+    co_await wait_until_ready(watch, patience);
     int failure = 0;
     socklen_t size = sizeof failure;
     getsockopt(socket_, SOL_SOCKET, SO_ERROR, &failure, &size);
@@ -375,16 +375,16 @@ class GrpcConnection {
 
 // Connecting.
 
-Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up) {
+Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, Patience patience) {
   Receiver<NameLookup> answer = look_up(host, port);
-  co_await wait_until_ready(answer, give_up);
+  co_await wait_until_ready(answer, patience);
   std::optional<NameLookup> lookup = co_await answer.next();
   if (lookup->failure != 0) throw std::runtime_error(gai_strerror(lookup->failure));
   const std::string authority = (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
   for (const addrinfo* address = lookup->addresses.get();; address = address->ai_next) {
     try {
       auto connection = std::make_shared<GrpcConnection>(*address, authority);
-      co_await connection->connect(*address, give_up);
+      co_await connection->connect(*address, patience);
       spawn(GrpcConnection::serve(connection));
       // The coroutine that serves it keeps it too. So its users have a pointer of their own.
       co_return std::shared_ptr<GrpcConnection>(connection.get(), [connection](auto*) { connection->hang_up(); });

@@ -4,7 +4,6 @@
 // A connection needs a socket and no thread of its own. gRPC's own library starts a dozen threads with its first
 // connection, which takes as long as many a query, and ends the process when it lacks room for one.
 
-#include <functional>
 #include <string>
 #include <variant>
 
@@ -12,18 +11,23 @@
 
 namespace engine {
 
-/// Asked now and then while an executor is silent. Once it says yes, the wait ends with `GivenUp`.
-using GiveUp = std::function<bool()>;
+/// How long to wait for an executor: until somebody signals, or until a time. The wait then ends with `GivenUp`.
+struct Patience {
+  using Clock = std::chrono::steady_clock;
+
+  std::stop_token canceled = {};
+  Clock::time_point end = Clock::now() + std::chrono::years(1);
+
+  bool over() const { return canceled.stop_requested() || Clock::now() >= end; }
+};
 struct GivenUp {};
 
-/// Waits until `source` is ready, be it for hours.
+/// After a cancel, this still takes an answer that is on its way: it may name a task that is now to be stopped.
 template <class Source>
-Async<void> wait_until_ready(Source& source, const GiveUp& give_up) {
-  for (;;) {
-    bool ready = co_await source.ready_within(std::chrono::milliseconds(50));
-    if (ready) co_return;
-    if (give_up()) throw GivenUp();
-  }
+Async<void> wait_until_ready(Source& source, const Patience& patience) {
+  bool ready = co_await source.ready_within(patience.end - Patience::Clock::now(), patience.canceled);
+  if (!ready) ready = co_await source.ready_within(std::chrono::milliseconds(50));
+  if (!ready) throw GivenUp();
 }
 
 /// How a call has ended, if not well.
@@ -43,7 +47,7 @@ class GrpcConnection;
 
 /// If this fails, it is with a `std::runtime_error` that says why. The executor may still turn out not to speak HTTP/2:
 /// that fails the calls.
-Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, GiveUp give_up);
+Async<std::shared_ptr<GrpcConnection>> connect_to(std::string host, std::string port, Patience patience);
 /// Whether the connection takes another call.
 bool is_open(GrpcConnection& connection);
 

@@ -44,6 +44,7 @@ class ScanRoom {
   Async<bool> wait_for(size_t scans, std::stop_token reader_gone) {
     std::stop_callback wake(reader_gone, WakeAll{mutex_, more_});
     std::unique_lock lock(mutex_);
+    wanted_ = scans;
     while (free_ < scans && !reader_gone.stop_requested()) co_await more_.wait(lock);
     co_return !reader_gone.stop_requested();
   }
@@ -56,13 +57,13 @@ class ScanRoom {
   void give_back(size_t scans) {
     std::unique_lock lock(mutex_);
     free_ += scans;
-    more_.notify_all(lock);
+    if (free_ >= wanted_) more_.notify_one(lock);
   }
 
  private:
   std::mutex mutex_;
   Condvar more_;
-  size_t free_ = most_scans_at_once;
+  size_t free_ = most_scans_at_once, wanted_ = 0;
 };
 
 }  // namespace

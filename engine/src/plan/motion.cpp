@@ -95,19 +95,15 @@ std::vector<DataBlock> apply_target_list(const Motion& motion, const PlanExecute
   return blocks;
 }
 
-GiveUp when_canceled(const Session& session) {
-  return [&session] { return session.canceled(); };
-}
-
 /// The id of the remote task. Only the first run has to ship it.
-Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignExecutorClient& client) {
+Async<uint64_t> prepare(const Motion& motion, PlanExecuteContext& ctx, ForeignExecutorClient& client,
+                        const Patience& patience) {
   SessionManger::start_heartbeats();
   if (ctx.reusable_state) co_return remote_task_in(ctx.reusable_state).remote_task_id;
 
   std::string plan = or_fault([&] { return wire::write(motion.task); });
   log_line(Level::Debug, "Plan serialized: ", [&] { return without_credentials(plan); });
-  ForeignResponse reply =
-      co_await client.prepare(std::move(plan), wire::write(ctx.config), ctx.session->id, when_canceled(*ctx.session));
+  ForeignResponse reply = co_await client.prepare(std::move(plan), wire::write(ctx.config), ctx.session->id, patience);
   if (reply.kind == ForeignResponse::FAILED) throw parse_err(reply.body());
 
   uint64_t id;
@@ -140,13 +136,14 @@ TaskParams shipped_params(const Task& task, TaskParams params) {
 Async<ResponseStream> start_remote_run(const Motion& motion, PlanExecuteContext& ctx) {
   TaskParams values = shipped_params(*motion.task, ctx.params);
   std::string params = or_fault([&] { return wire::write(values); });
-  Turn turn = co_await take_turn(motion.target_url, when_canceled(*ctx.session));
+  const Patience patience{ctx.session->on_cancel()};
+  Turn turn = co_await take_turn(motion.target_url, patience);
   log_line(Level::Debug, "Connect to ", motion.target_url);
-  ForeignExecutorClient client = co_await get_connection(motion.target_url, when_canceled(*ctx.session));
-  uint64_t id = co_await prepare(motion, ctx, client);
+  ForeignExecutorClient client = co_await get_connection(motion.target_url, patience);
+  uint64_t id = co_await prepare(motion, ctx, client, patience);
   log_line(Level::Debug, "Send serialized plan to ", motion.target_url);
   ResponseStream replies =
-      co_await client.execute(id, std::move(params), ctx.row_limit.value_or(no_row_limit), when_canceled(*ctx.session));
+      co_await client.execute(id, std::move(params), ctx.row_limit.value_or(no_row_limit), patience);
   put_connection(motion.target_url, std::move(client));  // other calls may share the connection with the stream
   co_return replies;
 }
@@ -176,12 +173,12 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
 
 /// None if the executor doesn't answer. It then drops the task when the heartbeats cease.
 Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint64_t id) {
-  GiveUp too_late = give_up_after(longest_stop);
+  Patience patience{.end = Patience::Clock::now() + longest_stop};
   try {
-    Turn turn = co_await take_turn(address, too_late);
-    ForeignExecutorClient client = co_await get_connection(address, too_late);
+    Turn turn = co_await take_turn(address, patience);
+    ForeignExecutorClient client = co_await get_connection(address, patience);
     log_line(Level::Debug, "Send command 'STOP' to ", address);
-    ForeignResponse reply = co_await client.stop(id, too_late);
+    ForeignResponse reply = co_await client.stop(id, patience);
     put_connection(address, std::move(client));
     co_return reply;
   } catch (const GivenUp&) {
