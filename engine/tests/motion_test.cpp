@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <list>
+
 #include "column/column_io.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/rows.hpp"
@@ -378,6 +380,15 @@ TEST_F(MotionTest, ASilentExecutorHoldsUpNeitherACancelNorARescan) {
     EXPECT_FALSE(block_on(input.ready_within(1200ms))) << method;
     query.session->cancel();
     EXPECT_EQ(outputs(std::move(input)), Texts{}) << method;
+  }
+
+  // Only a few start at once. The last one waits for its turn.
+  std::list<Query> queries;
+  std::list<Input> inputs;
+  while (inputs.size() < 8) inputs.push_back(queries.emplace_back(peer.url).start());
+  for (; !inputs.empty(); inputs.pop_back(), queries.pop_back()) {
+    queries.back().session->cancel();
+    EXPECT_EQ(outputs(std::move(inputs.back())), Texts{});
   }
 
   peer.on("Prepare", {{success(eight_bytes(42))}});
