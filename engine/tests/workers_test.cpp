@@ -16,6 +16,7 @@
 #include "fixtures/resource_limit.hpp"
 #include "fixtures/rows.hpp"
 #include "plan/project.hpp"
+#include "testing/comes_true.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -121,6 +122,16 @@ TEST(Workers, AFailureArrivesBeforeAnyResultOfHalfTheInput) {
         EXPECT_EQ(first_output(dealer(count_to(5, Then::Repeats), role, second_fails, deal)), "worker failed");
     EXPECT_EQ(first_output(dealer(count_to(0), Workers::Silent, second_fails)), "worker failed");
   }
+}
+
+TEST(Workers, WithoutBlocksAllWorkAtOnce) {
+  std::atomic<int> working = 0;
+  auto together = [&](PlanExecuteContext&, size_t) -> Async<void> {
+    working++;
+    EXPECT_TRUE(comes_true([&] { return working == 3; }));
+    co_return;
+  };
+  run_task(dealer(count_to(0), Workers::Silent, together));
 }
 
 TEST(Workers, GoWithTheirReader) {

@@ -36,15 +36,21 @@ void Workers::add(Task task, Sender<TaskOutput> output) {
   commands.sender.try_send(start);
   inputs_.push_back(std::move(input.sender));
   commands_.push_back(std::move(commands.sender));
-  tasks_.emplace_back(
-      Task::run(std::make_shared<Task>(std::move(task)), std::move(commands.receiver), ctx_.config, ctx_.session),
-      engine::start);  // soon it waits for its input
+  waiting_.push(
+      Task::run(std::make_shared<Task>(std::move(task)), std::move(commands.receiver), ctx_.config, ctx_.session));
+}
+
+void Workers::begin_next() { tasks_.emplace_back(waiting_.pop()); }
+
+std::vector<Sender<TaskOutput>> Workers::take_inputs() {
+  while (!waiting_.empty()) begin_next();
+  return std::exchange(inputs_, {});
 }
 
 const Sender<TaskOutput>& Workers::next_input() {
   if (inputs_.empty()) fault("a block is dealt to workers that take no more");
   size_t worker = turn_++ % inputs_.size();
-  fed_ = std::max(fed_, worker + 1);
+  if (worker == tasks_.size()) begin_next();
   return inputs_[worker];
 }
 
@@ -84,11 +90,10 @@ Async<void> Workers::finish() {
 
 /// Lets the workers come to their end. All are told before one is waited for: they may be waiting for each other.
 Async<void> Workers::release() {
-  // Who has got nothing needs no thread to find out that there is nothing to do.
-  for (size_t i = fed_; i < inputs_.size(); i++) {
-    inputs_[i] = {};
-    let_it_run();
-  }
+  if (tasks_.empty())  // then they don't work on what they get
+    while (!waiting_.empty()) begin_next();
+  // Of the others, who has got nothing needs no thread to find out that there is nothing to do.
+  for (; !waiting_.empty(); tasks_.emplace_back(waiting_.pop(), engine::start)) inputs_[tasks_.size()] = {};
   inputs_.clear();
   // It is a STOP that has a task record its counters.
   if (role_ == Sending)

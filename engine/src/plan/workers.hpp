@@ -29,7 +29,7 @@ class Workers final : public StartedWork {
   };
   using MakePlan = std::function<std::unique_ptr<PlanNode>(size_t worker)>;
 
-  /// Starts `count` workers. Each is called `name` followed by its number.
+  /// Makes `count` workers. Each is called `name` followed by its number, and begins with its first block.
   static Workers& start(PlanExecuteContext& ctx, Role role, std::string_view name, size_t count, const MakePlan& plan);
 
   /// Gives the block to a worker that waits for one, or else to the next one with room for it. Waits only if none has.
@@ -37,7 +37,7 @@ class Workers final : public StartedWork {
   /// Gives the block to the next worker, however long that takes.
   Async<void> deal_in_turn(DataBlock block);
   /// For workers that others feed, in place of dealing.
-  std::vector<Sender<TaskOutput>> take_inputs() { return std::exchange(inputs_, {}); }
+  std::vector<Sender<TaskOutput>> take_inputs();
 
   /// Ends the workers' inputs and waits until they are done and gone.
   Async<void> finish();
@@ -46,6 +46,7 @@ class Workers final : public StartedWork {
   Workers(PlanExecuteContext& ctx, Role role) : ctx_(ctx), role_(role) {}
 
   void add(Task task, Sender<TaskOutput> output);
+  void begin_next();
   const Sender<TaskOutput>& next_input();
   Async<void> hand_over(TaskOutput item);
   Async<void> fail_for_lost_worker();
@@ -59,9 +60,10 @@ class Workers final : public StartedWork {
   std::vector<TaskCommands> commands_;
   std::vector<Sender<TaskOutput>> inputs_;
   std::vector<Receiver<TaskOutput>> stop_replies_;
-  std::vector<Job<>> tasks_;
-  Input failures_;             // the output of silent workers
-  size_t turn_ = 0, fed_ = 0;  // the next one's, and how many have had one
+  Queue<Async<void>> waiting_;  // the tasks of those who haven't got anything yet
+  std::vector<Job<>> tasks_;    // of the others
+  Input failures_;              // the output of silent workers
+  size_t turn_ = 0;
 };
 
 }  // namespace engine
