@@ -31,7 +31,9 @@ void StorageNode::restart() {
                    "--default-time-zone=+05:45", "--innodb-use-native-aio=0", "--innodb-log-file-size=4M",
                    "--innodb-flush-log-at-trx-commit=2", "--innodb-doublewrite=0",
                    // A server that starts deletes all temporary tables there, those of others too.
-                   "--tmpdir=" + folder},
+                   "--tmpdir=" + folder,
+                   // Else it puts "5.5.5-" before it, and the client library crashes if it has no memory for the rest.
+                   "--version=10.11.0-MariaDB"},
        .end = "KILL"},
       listener);
   close(listener);

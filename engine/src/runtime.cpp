@@ -67,9 +67,13 @@ uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> confi
 Async<void> EngineRT::wait_until_idle(GivenBackWhenIdle& kept) {
   for (bool idle = false; !idle;) {
     uint64_t next_id = next_id_;
-    co_await sleep_for(kept.idle_time);
+    try {
+      co_await sleep_for(kept.idle_time);
+    } catch (const std::exception&) {
+      idle = true;  // a process that hasn't the memory to wait needs it back
+    }
     std::lock_guard lock(mutex_);
-    idle = tasks_.empty() && next_id == next_id_;
+    idle = idle || (tasks_.empty() && next_id == next_id_);
     kept.waits = !idle;
   }
   kept.give_back();

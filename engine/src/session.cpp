@@ -109,8 +109,9 @@ Async<void> SessionManger::heartbeats_loop() {
       co_await sleep_for(heartbeat_pause);
     } catch (...) {
       log_line(Level::Error, "a round of heartbeats has failed: ", std::current_exception());
-      std::this_thread::sleep_for(heartbeat_pause);  // needs no memory
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));  // needs no memory
     }
+    co_await GiveWay();  // or others would never get this thread, which may be the only one
   }
 }
 

@@ -1,5 +1,7 @@
 #include "async/barrier.hpp"
 #include "async/channel.hpp"
+#include "async/job.hpp"
+#include "async/name_lookup.hpp"
 
 #include <gtest/gtest.h>
 #include <sys/time.h>
@@ -79,22 +81,47 @@ TEST(Async, AThreadWithoutRoomForItsFirstMemoryDoesNotEndTheProcess) {
       }(jobs));
     jobs.wait();
   };
-  for (rlim_t mib : {520, 560, 600, 640, 680}) {  // the stacks alone take 512
+  auto look_a_name_up = [] { block_on(look_up("localhost", "1").next()); };
+  auto try_within = [](rlim_t mib, auto work) {
     pid_t child = fork();
     if (child == 0) {
       size_t pages = 0;
       std::ifstream("/proc/self/statm") >> pages;
       ResourceLimit addresses(RLIMIT_AS, pages * getpagesize() + (mib << 20));
       try {
-        allocate_on_every_thread();
-      } catch (const std::system_error&) {  // no room for a thread
+        work();
+      } catch (const std::exception&) {  // no room for a thread
       }
       _exit(0);
     }
     int status;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0) << mib << " MiB";
+  };
+  for (rlim_t mib : {520, 560, 600, 640, 680}) try_within(mib, allocate_on_every_thread);  // the stacks alone take 512
+  for (rlim_t mib : {9, 10, 20}) try_within(mib, look_a_name_up);
+}
+
+// Third.
+TEST(Async, AnAlarmRingsWithoutMemory) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers need more addresses than any limit leaves";
+#endif
+  pid_t child = fork();
+  if (child == 0) {
+    Job<> sleeper(sleep_for(30ms));
+    std::this_thread::sleep_for(10ms);
+    Job<> busy([]() -> Async<void> {
+      std::this_thread::sleep_for(100ms);  // so the sleeper could do with another thread
+      co_return;
+    }());
+    ResourceLimit no_more(RLIMIT_AS, 0);
+    block_on(sleeper.result());
+    _exit(0);
   }
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Async, ManyCallsInARowNeedNoStack) {

@@ -1,11 +1,14 @@
 // Memory may run out at any place. A query then fails; what it has sent never passes for the whole answer.
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include "fixtures/aggregation_plans.hpp"
 #include "plan/append.hpp"
 #include "plan/motion.hpp"
 #include "plan/remotescan.hpp"
+#include "storage/connection.hpp"
+#include "testing/comes_true.hpp"
 #include "testing/remote_executor.hpp"
 
 using namespace engine;
@@ -13,9 +16,35 @@ using enum ColumnType;
 
 static std::atomic<int64_t> until_failure = INT64_MAX;
 
-// Inlined, they would look mismatched to the compiler.
+static bool fails() {
+  if (--until_failure != 0) return false;
+  errno = ENOMEM;
+  return true;
+}
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they start with a `malloc` of their own
+// What libraries take fails as well.
+#pragma GCC visibility push(default)
+extern "C" {
+void* malloc(size_t size) noexcept {
+  static auto allocate = reinterpret_cast<decltype(&malloc)>(dlsym(RTLD_NEXT, "malloc"));
+  return fails() ? nullptr : allocate(size);
+}
+void* calloc(size_t count, size_t size) noexcept {
+  static auto allocate = reinterpret_cast<decltype(&calloc)>(dlsym(RTLD_NEXT, "calloc"));
+  return fails() ? nullptr : allocate(count, size);
+}
+void* realloc(void* memory, size_t size) noexcept {
+  static auto allocate = reinterpret_cast<decltype(&realloc)>(dlsym(RTLD_NEXT, "realloc"));
+  return fails() ? nullptr : allocate(memory, size);
+}
+}
+#pragma GCC visibility pop
+#endif
+
+// The allocator's own wouldn't come by there. Inlined, they would look mismatched to the compiler.
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  return --until_failure == 0 ? nullptr : std::malloc(size);
+  return fails() ? nullptr : std::malloc(size);
 }
 [[gnu::noinline]] void* operator new(size_t size) {
   void* memory = operator new(size, std::nothrow);
@@ -35,21 +64,37 @@ static Task scans() {
 
 static Task groups() { return GroupBy{{var(1, INT4)}, {}}.plan(Shape::PartialAndFinal, numbers_twice()); }
 
-static Task calls() {
+static const StorageNode& node() {
   static const StorageNode node;
-  static const RemoteExecutor executor(node);
+  return node;
+}
+
+static Task query(std::string sql, ColumnType type, std::string path = "") {
   RemoteScan scan;
-  scan.database_url = node.url();
-  scan.query = "SELECT 1 UNION ALL SELECT 2";
-  scan.result_type = {INT4};
+  scan.database_url = node().url() + path;
+  scan.query = sql;
+  scan.result_type = {type};
+  return task_of(scan, {type});
+}
+
+static Task calls() {
+  static const RemoteExecutor executor(node());
   Motion motion;
   motion.target_url = executor.url();
-  motion.task = std::make_shared<Task>(task_of(scan, {INT4}));
+  motion.task = std::make_shared<Task>(query("SELECT 1 UNION ALL SELECT 2", INT4));
   return task_of(motion, {INT4});
 }
 
+/// On the first connection to a node that seems to be new. Its settings are the answer.
+static Task connects() {
+  static int path = 0;
+  StorageConnection::close_idle();
+  return query("SELECT CONCAT_WS(' ', @@time_zone, @@character_set_client, @@autocommit, @@net_write_timeout)", BINARY,
+               std::to_string(path++));
+}
+
 TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
-  for (auto plan : {scans, groups, calls}) {
+  for (auto plan : {scans, groups, calls, connects}) {
     std::vector<std::string> expected = sorted_texts(rows_of(run_task(plan())));
     for (int64_t allocation = 1, left = 0; left <= 0; allocation++) {
       Task task = plan();
@@ -63,4 +108,18 @@ TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
       ASSERT_EQ(answer ? sorted_texts(rows_of(*answer)) : expected, expected) << "allocation " << allocation;
     }
   }
+}
+
+TEST(OutOfMemory, ASessionThatCannotWaitUntilItIsIdleGivesItsConnectionsBack) {
+  auto connection = [] { return sorted_texts(rows_of(run_task(query("SELECT CONNECTION_ID()", INT8)))); };
+  auto first = connection();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  connection();  // so it waits once more
+  until_failure = 1;
+  EXPECT_TRUE(comes_true([] { return until_failure < 1; }));
+  until_failure = INT64_MAX;
+  EXPECT_TRUE(comes_true([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return connection() != first;
+  }));
 }

@@ -13,6 +13,8 @@
 #include "fixtures/failure.hpp"
 #include "fixtures/resource_limit.hpp"
 #include "foreign_executor/client.hpp"
+#include "session.hpp"
+#include "testing/comes_true.hpp"
 #include "testing/loopback.hpp"
 
 using namespace engine;
@@ -55,6 +57,15 @@ TEST(Shortage, IsAnErrorAndTheNextTryFindsNothingBroken) {
   EXPECT_THROW(block_on(Job<>(nothing()).result()), std::system_error);
   most_threads = 1;
   block_on(Job<>(nothing()).result());
+
+  // Heartbeats leave it to others, although they can't wait for their time without another one.
+  SessionManger::start_heartbeats();
+  static std::atomic<bool> done = false;
+  spawn([]() -> Async<void> {
+    done = true;
+    co_return;
+  }());
+  EXPECT_TRUE(comes_true([] { return done.load(); }));
 
   // To connect takes a socket, and the two threads that watch it and its time.
   ReservedPort nobody_listens;

@@ -14,11 +14,9 @@
 #include <sched.h>
 #include <semaphore.h>
 #include <sys/eventfd.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <future>
 #include <mutex>
 #include <span>
 
@@ -171,18 +169,6 @@ void never_preempt() {
   if (sched_getscheduler(0) == SCHED_OTHER) sched_setscheduler(0, SCHED_BATCH, &no_priority);  // a wish
 }
 
-/// Has the allocator set this thread up. Its memory for that takes 2 to 4 MiB of addresses, and jemalloc crashes if it
-/// finds no room for them. So this looks first, and returns false if there is too little.
-bool claim_first_memory() {
-  constexpr size_t ample = 8 << 20;
-  void* room = mmap(nullptr, ample, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (room == MAP_FAILED) return false;
-  munmap(room, ample);
-  void* volatile first = std::malloc(1);  // or the compiler would leave it out
-  std::free(first);
-  return true;
-}
-
 /// First in, first out.
 class CoroutineQueue {
  public:
@@ -273,12 +259,9 @@ class Pool {
   /// With the first thread. If the system has no room for it, this throws, and the next call tries again.
   void start() {
     idle_.reserve(most_threads);
-    std::promise<bool> has_memory;
     threads_ = waking_ = 1;
     starting_ = true;
-    start_thread([&] { live(&has_memory); });
-    if (!has_memory.get_future().get())
-      throw std::system_error(std::make_error_code(std::errc::not_enough_memory), "could not start a thread");
+    start_thread([this] { live(); });
   }
 
   /// Starts one more thread, if there may be more and there is room for it. One at a time: nobody else may take the
@@ -290,7 +273,7 @@ class Pool {
     waking_++;
     lock.unlock();
     try {
-      start_thread([this] { live(nullptr); });
+      start_thread([this] { live(); });
     } catch (...) {
       leave();
     }
@@ -302,15 +285,13 @@ class Pool {
     threads_--;
     waking_--;
     // What was queued meanwhile has counted on this thread.
-    if (ready_.size() > waking_ && !idle_.empty()) wake_one(lock);
+    if (ready_.size() <= waking_) return;
+    if (!idle_.empty()) return wake_one(lock);
+    crowded.store(true, std::memory_order_relaxed);
   }
 
-  void live(std::promise<bool>* says_whether_it_has_memory) {
+  void live() {
     never_preempt();
-    bool has_memory = claim_first_memory();
-    if (!has_memory) leave();  // first: who hears that there is no thread may start another at once
-    if (says_whether_it_has_memory) says_whether_it_has_memory->set_value(has_memory);
-    if (!has_memory) return;
     {
       std::unique_lock lock(mutex_);
       starting_ = false;

@@ -31,13 +31,15 @@ struct StorageConnection::Node {
   bool connecting = false;
   Condvar changed;
 
+  Node() { idle.reserve(most_idle); }  // who puts one back can't fail
+
   std::unique_ptr<Link> take() {
-    std::unique_ptr<Link> link;
-    while (!idle.empty() && !(link && link->alive())) {
-      link = std::move(idle.back());
+    while (!idle.empty()) {
+      std::unique_ptr<Link> link = std::move(idle.back());
       idle.pop_back();
+      if (link->alive()) return link;
     }
-    return link && link->alive() ? std::move(link) : nullptr;
+    return nullptr;
   }
 };
 
@@ -65,19 +67,19 @@ StorageConnection::Link::Link() {
   client = start_client_library() ? mysql_init(nullptr) : nullptr;
   if (!client) fault("the client library of the storage nodes doesn't start");
   unsigned seconds = 10, no = 0, tcp = MYSQL_PROTOCOL_TCP;
-  mysql_options(client, MYSQL_OPT_NONBLOCK, nullptr);
+  if (mysql_options(client, MYSQL_OPT_NONBLOCK, nullptr)) {
+    mysql_close(client);
+    throw std::bad_alloc();
+  }
   mysql_options(client, MYSQL_OPT_PROTOCOL, &tcp);  // else "localhost" is this machine's own server, whatever the port
   mysql_options(client, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
   mysql_options(client, MYSQL_OPT_LOCAL_INFILE, &no);  // a node has no business with our files
   mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-  // Rows may have to wait for hours until somebody asks for them. By itself a node gives up after a minute.
-  // Without autocommit a connection would keep its snapshot and its locks while it waits in the pool.
-  // TIMESTAMP columns are read and compared in the connection's time zone, and ours is UTC.
-  mysql_options(client, MYSQL_INIT_COMMAND, "SET net_write_timeout = 31536000, autocommit = 1, time_zone = '+00:00'");
 }
 
 StorageConnection::Link::~Link() {
-  if (!idle) shutdown(mysql_get_socket(client), SHUT_RDWR);  // else the farewell would wait for a node that is silent
+  bool connected = client->methods;
+  if (connected && !idle) shutdown(mysql_get_socket(client), SHUT_RDWR);  // else the farewell awaits a silent node
   mysql_close(client);  // first: closing the statement would read all that it has left
   if (statement) mysql_stmt_close(statement);
 }
@@ -89,12 +91,8 @@ bool StorageConnection::Link::alive() const {
 }
 
 void StorageConnection::close_idle() {
-  std::vector<std::unique_ptr<Link>> closed;
   std::lock_guard lock(Pool::instance().mutex);
-  for (auto& [url, node] : Pool::instance().nodes) {
-    std::ranges::move(node.idle, std::back_inserter(closed));
-    node.idle.clear();
-  }
+  for (auto& [url, node] : Pool::instance().nodes) node.idle.clear();
 }
 
 StorageConnection::StorageConnection(std::string url, std::function<bool()> unwanted)
@@ -213,11 +211,17 @@ Async<bool> StorageConnection::connect() {
     MYSQL* connected = co_await call(mysql_real_connect_start, mysql_real_connect_cont, link_->client, number,
                                      url.user.c_str(), url.password.c_str(), nullptr, url.port, nullptr, 0);
     if (connected) break;
+    // The client library has closed this one. If it had no memory for a buffer, it would close it again with the link.
+    link_->client->methods = nullptr;
     if (mysql_errno(link_->client) == ER_CON_COUNT_ERROR) co_return false;
     if (!address->ai_next || mysql_errno(link_->client) != CR_CONNECTION_ERROR) fail();
   }
-  link_->idle = true;
   notice_silence(mysql_get_socket(link_->client));
+  // Rows may have to wait for hours until somebody asks for them. By itself a node gives up after a minute.
+  // Without autocommit a connection would keep its snapshot and its locks while it waits in the pool.
+  // TIMESTAMP columns are read and compared in the connection's time zone, and ours is UTC.
+  co_await run("SET net_write_timeout = 31536000, autocommit = 1, time_zone = '+00:00'");
+  link_->idle = true;
   co_return true;
 }
 
@@ -225,6 +229,7 @@ Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_B
   Link& link = *link_;
   link.idle = false;
   if (!link.statement) link.statement = mysql_stmt_init(link.client);
+  if (!link.statement) fail();
   if (link.sql != sql) {  // a rescan runs the same statement again
     int failed =
         co_await call(mysql_stmt_prepare_start, mysql_stmt_prepare_cont, link.statement, sql.data(), sql.size());
@@ -263,11 +268,15 @@ void StorageConnection::read_field(size_t field, MYSQL_BIND& buffer) {
 /// A called procedure may have more results, which nobody reads.
 void StorageConnection::result_ended() { link_->idle = !mysql_more_results(link_->client); }
 
+Async<void> StorageConnection::run(const std::string& sql) {
+  int failed = co_await call(mysql_real_query_start, mysql_real_query_cont, link_->client, sql.data(), sql.size());
+  if (failed) fail();
+}
+
 Async<int32_t> StorageConnection::query_number(const std::string& sql) {
   MYSQL* client = link_->client;
   link_->idle = false;
-  int failed = co_await call(mysql_real_query_start, mysql_real_query_cont, client, sql.data(), sql.size());
-  if (failed) fail();
+  co_await run(sql);
   std::unique_ptr<MYSQL_RES, decltype(&mysql_free_result)> result(
       co_await call(mysql_store_result_start, mysql_store_result_cont, client), mysql_free_result);
   if (!result) fail();

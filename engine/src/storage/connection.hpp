@@ -58,6 +58,7 @@ class StorageConnection {
   Async<void> connect_when_there_is_room(Node& node);
   /// False if the node has no room for another connection.
   Async<bool> connect();
+  Async<void> run(const std::string& sql);
   Async<int> ready(int events);
   template <class Result, class Target, class... Args>
   Async<Result> call(int (*start)(Result*, Target*, Args...), int (*resume)(Result*, Target*, int), Target* target,
