@@ -56,7 +56,7 @@ Async<Turn> take_turn(const std::string& address, GiveUp give_up) {
       executor.free_turns--;
       break;
     }
-    co_await executor.turn_ended.wait(lock);
+    if (!alarm.rung()) co_await executor.turn_ended.wait(lock);
     lock.unlock();
     if (give_up()) throw GivenUp();
   }
