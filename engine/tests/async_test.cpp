@@ -1,7 +1,10 @@
 #include "async/barrier.hpp"
 #include "async/channel.hpp"
+#include "async/socket.hpp"
 
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -189,6 +192,20 @@ TEST(Async, TheProcessEndsWhileWorkersAreBusy) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^$");
+}
+
+TEST(SocketWatch, HearsNothingOfAnEarlierSocketWithItsNumber) {
+  for (int round = 0; round < 2000; round++) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    {
+      SocketWatch silent(ends[0], POLLIN);
+      ASSERT_FALSE(block_on(silent.ready_within(50us))) << round;
+      ASSERT_EQ(write(ends[1], "", 1), 1);
+    }
+    close(ends[0]);
+    close(ends[1]);
+  }
 }
 
 TEST(Channel, EndsWhenTheLastSenderIsGone) {
