@@ -2,8 +2,11 @@
 #include "async/channel.hpp"
 #include "async/job.hpp"
 #include "async/name_lookup.hpp"
+#include "async/socket.hpp"
 
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -216,6 +219,51 @@ TEST(Async, TheProcessEndsWhileWorkersAreBusy) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "^$");
+}
+
+// One that helps the thread that blocks for its result wakes another, has it run, and only then writes what that reads.
+TEST(Async, WhoHasAnotherRunDoesNotStandStillUntilItsSocketIsReady) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+  auto reader = [](int socket, Receiver<int> start, Sender<bool> answer) -> Async<void> {
+    co_await start.next();
+    bool ready = co_await socket_ready(socket, POLLIN, 5s);
+    co_await answer.send(ready);
+  };
+  auto writer = [](int socket, Receiver<int> start, Sender<int> other) -> Async<void> {
+    co_await start.next();
+    co_await other.send(1);
+    let_it_run();
+    EXPECT_EQ(write(socket, "", 1), 1);
+  };
+  Channel<int> to_writer(1), to_reader(1);
+  Channel<bool> answer(1);
+  start(reader(ends[0], std::move(to_reader.receiver), std::move(answer.sender)));
+  start(writer(ends[1], std::move(to_writer.receiver), std::move(to_reader.sender)));
+  auto begin = steady_clock::now();
+  auto work = [](Sender<int> start, Receiver<bool> answer) -> Async<bool> {
+    co_await start.send(1);
+    std::optional<bool> ready = co_await answer.next();
+    co_return *ready;
+  };
+  EXPECT_TRUE(block_on(work(std::move(to_writer.sender), std::move(answer.receiver))));
+  EXPECT_LT(steady_clock::now() - begin, 4s);
+  close(ends[0]);
+  close(ends[1]);
+}
+
+TEST(SocketWatch, HearsNothingOfAnEarlierSocketWithItsNumber) {
+  for (int round = 0; round < 2000; round++) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    {
+      SocketWatch silent(ends[0], POLLIN);
+      ASSERT_FALSE(block_on(silent.ready_within(50us))) << round;
+      ASSERT_EQ(write(ends[1], "", 1), 1);
+    }
+    close(ends[0]);
+    close(ends[1]);
+  }
 }
 
 TEST(Channel, EndsWhenTheLastSenderIsGone) {

@@ -337,6 +337,27 @@ TEST_F(Faults, ATimeoutIsSeenAtOnce) {
   EXPECT_TRUE(at_once);
 }
 
+TEST_F(Faults, ATimeoutWhileAQueryEndsIsNotMeantForTheNextOne) {
+  // The query waits for a lock while it has its only row, and at its end for what the executor has counted: nobody
+  // prints that, but it might be.
+  const Query locking = {"SELECT pg_advisory_lock(1) FROM few WHERE id = 1", "sqlscan statement_timeout=1000", 1};
+  configure(session, locking);
+  session.run("LOAD 'auto_explain'; SET auto_explain.log_analyze = on; SET auto_explain.log_min_duration = '1h'");
+  cluster->session.run("SELECT pg_advisory_lock(1)");
+  std::future<Outcome> running = std::async(std::launch::async, [&] { return run(session, locking); });
+  const std::string waiting = "SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND NOT granted";
+  auto is_there = [&] {
+    return cluster->session.value(waiting) == "1" || running.wait_for(0s) != std::future_status::timeout;
+  };
+  EXPECT_TRUE(comes_true(is_there));
+  cluster->shard(2).executor.freeze();
+  cluster->session.run("SELECT pg_advisory_unlock(1)");
+  std::this_thread::sleep_for(1100ms);
+  cluster->shard(2).executor.thaw();
+  EXPECT_EQ(running.get().error, "canceling statement due to statement timeout");
+  EXPECT_EQ(run(session, {"SELECT 1", "", 1}).error, "");
+}
+
 TEST_F(Faults, ABackendEndsItsQueryWhenItHasToGo) {
   const std::string many_rows = "SELECT a.id, b.id FROM spread a JOIN spread b ON a.k % 2 = b.k % 2";
   const struct {

@@ -108,6 +108,8 @@ enum class Return {
 };
 thread_local Return return_of_this_thread = Return::Never;
 
+thread_local bool holds_up_another = false;  // the coroutine that runs here: see `run_inside`
+
 }  // namespace
 
 /// A thread that waits for work of its own. Until that can go on, it keeps its promises to the pool.
@@ -141,7 +143,8 @@ class BlockedThread {
 
   /// Whether the socket gets ready while this thread has nothing else to do.
   bool wait_for_socket(int socket, short events, std::chrono::nanoseconds time) const {
-    return return_of_this_thread == Return::Open && !awake() && bell_.wait_for({socket, events, 0}, time, interrupted_);
+    bool idle = return_of_this_thread == Return::Open && !holds_up_another && !awake();
+    return idle && bell_.wait_for({socket, events, 0}, time, interrupted_);
   }
 
  private:
@@ -401,7 +404,9 @@ bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {
 static void run_inside(std::coroutine_handle<> coroutine) {
   auto next_before = std::exchange(next, nullptr);
   auto current_before = std::exchange(BlockedThread::current, nullptr);
+  auto held_up_before = std::exchange(holds_up_another, true);
   run(coroutine);
+  holds_up_another = held_up_before;
   BlockedThread::current = current_before;
   next = next_before;
 }

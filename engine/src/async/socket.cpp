@@ -24,18 +24,19 @@ class SocketEvents {
 
   void add(SocketWatch& watch, short events) {
     std::lock_guard lock(mutex);
-    watches_[watch.socket_] = &watch;
+    watch.number_ = ++made_;
+    watches_[watch.number_] = &watch;
     // Both calls number the events alike.
-    epoll_event event{uint32_t(events) | EPOLLET, {.fd = watch.socket_}};
+    epoll_event event{uint32_t(events) | EPOLLET, {.u64 = watch.number_}};
     if (epoll_ctl(epoll_, EPOLL_CTL_ADD, watch.socket_, &event) == 0) return;
-    watches_.erase(watch.socket_);
+    watches_.erase(watch.number_);
     throw std::system_error(errno, std::generic_category(), "epoll_ctl");
   }
 
   void remove(SocketWatch& watch) {
     std::lock_guard lock(mutex);
     epoll_ctl(epoll_, EPOLL_CTL_DEL, watch.socket_, nullptr);
-    watches_.erase(watch.socket_);
+    watches_.erase(watch.number_);
   }
 
  private:
@@ -55,7 +56,7 @@ class SocketEvents {
       int count = epoll_wait(epoll_, events, 64, -1);
       for (int i = 0; i < count; i++) {
         std::unique_lock lock(mutex);
-        auto watch = watches_.find(events[i].data.fd);
+        auto watch = watches_.find(events[i].data.u64);
         if (watch == watches_.end()) continue;  // gave up a moment ago
         watch->second->changed_ = true;
         watch->second->woken_.notify_all(lock);
@@ -64,7 +65,9 @@ class SocketEvents {
   }
 
   const int epoll_ = epoll_create1(EPOLL_CLOEXEC);
-  std::unordered_map<int, SocketWatch*> watches_;  // by socket
+  // By numbers of their own: an event may come when its socket is closed, and another one has the descriptor.
+  std::unordered_map<uint64_t, SocketWatch*> watches_;
+  uint64_t made_ = 0;
 };
 
 SocketWatch::SocketWatch(int socket, short events) : socket_(socket) { SocketEvents::instance().add(*this, events); }

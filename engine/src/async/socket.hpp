@@ -20,6 +20,7 @@ class SocketWatch {
  private:
   friend class SocketEvents;
   int socket_;
+  uint64_t number_;
   Condvar woken_;
   bool changed_ = false;
 };

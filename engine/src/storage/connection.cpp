@@ -133,7 +133,7 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
     link_ = node.take();
     if (!link_ && !std::exchange(node.connecting, true)) co_return;
     if (!link_) {
-      co_await node.changed.wait(lock);
+      if (!alarm.rung()) co_await node.changed.wait(lock);
       continue;
     }
     if (!node.connecting) node.changed.notify_one(lock);
