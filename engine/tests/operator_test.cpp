@@ -7,6 +7,7 @@
 #include "column/mutable_column.hpp"
 #include "fixtures/failure.hpp"
 #include "scalar/boolexpr.hpp"
+#include "scalar/coalesce.hpp"
 #include "scalar/function_register.hpp"
 #include "scalar/num_cast.hpp"
 #include "scalar/scalar_state.hpp"
@@ -511,6 +512,38 @@ TEST(StringCmp, ComparesAsItsCollationDoes) {
   EXPECT_EQ(by_row(compare("<(text,text)", nothing, upper, "klingon")), "none");
   EXPECT_EQ(failure([&] { compare("<(text,text)", nothing, failing, "klingon")->vectorized_eval(state, {}); }),
             "Invalid collation klingon");
+}
+
+TEST(StringCmp, RepeatsNoTextThatCoalesceGivesToManyRows) {
+  constexpr size_t rows = 4096;
+  std::vector<Row> some, others;
+  for (size_t i = 0; i < rows; i++) {
+    some.push_back(i % 3 == 0 ? text("a") : Row());
+    others.push_back(i % 3 == 1 ? text("c") : Row());
+  }
+  constexpr ColumnType type = ColumnType::BINARY;
+  DataBlock block = DataBlock::from_columns({column_of(type, some), column_of(type, others)});
+  ScalarExecState state{.input_slot = SlotColumns{block}};
+  auto coalesce = [](ExprList operands) { return Expr(std::make_shared<ScalarCoalesce>(std::move(operands))); };
+  Expr a = std::make_shared<Variable>(type, VarKind::DirectVar, 1),
+       c = std::make_shared<Variable>(type, VarKind::DirectVar, 2), b = constant(text("b")),
+       nothing = constant(null, type), bbb = constant(text(std::string(600 << 10, 'b')));  // over 2 GiB in so many rows
+  struct {
+    Expr left, right;
+    const char* expected;  // of each three rows
+  } cases[] = {
+      {coalesce({a, c}), b, "tfn"},
+      {coalesce({a, bbb}), b, "tff"},
+      {b, coalesce({nothing, bbb, a}), "ttt"},
+      {coalesce({coalesce({a, nothing}), c, bbb}), bbb, "tff"},
+      {a, coalesce({c, bbb}), "tnn"},
+  };
+  for (auto& [left, right, expected] : cases) {
+    Column less = operation("<(text,text)", left, right)->vectorized_eval(state, {});
+    std::string found;
+    for (size_t i = 0; i < rows; i++) found += !less.row(i) ? 'n' : less.typed_array<bool>()[i] ? 't' : 'f';
+    for (size_t i = 0; i < rows; i++) ASSERT_EQ(found[i], expected[i % 3]) << expected << i;
+  }
 }
 
 TEST(NumCast, MakesDecimalsThatEqualOthers) {

@@ -2,11 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <numeric>
-
 #include "column/block_text.hpp"
 #include "fixtures/rows.hpp"
 #include "scalar/boolexpr.hpp"
+#include "scalar/coalesce.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -52,24 +51,29 @@ TEST(Projection, FiltersAndProjectsItsInput) {
   }
 }
 
-TEST(Projection, ALongTextForAllRowsMakesShortBlocks) {
-  constexpr size_t rows = 4096;
-  const std::string text(600 << 10, 'x');  // so many would take over 2 GiB
-  auto projection = std::make_unique<Projection>();
-  projection->targetlist = {var(1, INT4), literal(BINARY, text)};
-  Task plan = task(std::move(projection));
-  std::vector<int32_t> expected(rows);
-  std::iota(expected.begin(), expected.end(), 0);
-  plan.add(task([&](PlanExecuteContext& ctx) -> Async<void> {
-    MutableColumn numbers(INT4);
-    for (int32_t number : expected) numbers.push(number);
-    co_await send(ctx, DataBlock::from_builders({&numbers, 1}));
-  }));
-  std::vector<DataBlock> blocks = run_task(std::move(plan));
-  EXPECT_EQ(numbers(blocks), expected);
-  for (const DataBlock& block : blocks) {
-    EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
-    EXPECT_TRUE(block.column(1).typed_array<std::string_view>()[block.num_rows() - 1] == text);
+TEST(Projection, ALongTextForManyRowsMakesShortBlocks) {
+  const Types types{INT4, BINARY};
+  const std::string text(600 << 10, 'x'), short_text = "short";  // 4096 long ones would take over 2 GiB
+  Rows input;
+  for (int i = 0; i < 4096; i++)
+    input.push_back({cell(INT4, std::to_string(i)), i % 16 > 0 ? cell(BINARY, short_text) : Cell()});
+  Expr literal_text = literal(BINARY, text);
+  for (Expr target : {literal_text, Expr(std::make_shared<ScalarCoalesce>(ExprList{var(2, BINARY), literal_text}))}) {
+    Projection node;
+    node.targetlist = {var(1, INT4), target};
+    int rows = 0;
+    run_task(task_of(node, types, source(types, blocks_of(types, input))), {}, [&](DataBlock block) {
+      EXPECT_LE(text_bytes(block, 0, block.num_rows()), full_block_text);
+      auto numbers = block.column(0).typed_array<int32_t>();
+      auto texts = block.column(1).typed_array<std::string_view>();
+      for (size_t i = 0; i < numbers.size(); i++, rows++) {
+        EXPECT_EQ(numbers[i], rows);
+        const std::string_view expected = target == literal_text || rows % 16 == 0 ? text : short_text;
+        EXPECT_EQ(texts[i].size(), expected.size());
+        EXPECT_EQ(texts[i].back(), expected.back());  // a sanitizer takes seconds to compare them all
+      }
+    });
+    EXPECT_EQ(rows, 4096);
   }
 }
 

@@ -464,6 +464,23 @@ TEST(Plans, LargeTablesOfEveryType) {
   });
 }
 
+/// Repeated for all rows of a block, the text would take over 2 GiB.
+TEST(Plans, ALongTextForTheNullsOfAColumn) {
+  Session& session = judge().cluster.session;
+  session.run(
+      "CREATE TABLE gaps (id int PRIMARY KEY, t varchar(9));"
+      "INSERT INTO gaps SELECT n, CASE WHEN n % 100 > 0 THEN 'a' END FROM generate_series(1, 4096) n");
+  judge().cluster.place("gaps", {1});
+  judge().configure("steering.own_node_cost=1000000 " + no_sql);
+  for (const std::string text : {"$1", "(SELECT repeat('b', 614400))"})
+    for (const std::string& sql : {"SELECT count(*) FROM gaps WHERE coalesce(t, " + text + ") > 'a'",
+                                   "SELECT count(*) FROM (SELECT coalesce(t, " + text +
+                                       ") AS t FROM gaps OFFSET 0) x WHERE length(t) = 614400"}) {
+      session.run("DEALLOCATE ALL; PREPARE query(text) AS " + sql);
+      EXPECT_EQ(session.value("EXECUTE query(repeat('b', 614400))"), "40") << sql;
+    }
+}
+
 TEST(Plans, TimestampsWithAZone) {
   judge().cluster.session.run(
       "CREATE TABLE zoned (id int, tz timestamptz); CREATE INDEX ON zoned (tz); INSERT INTO zoned VALUES "

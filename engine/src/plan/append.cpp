@@ -104,7 +104,7 @@ Async<void> Append::execute(PlanExecuteContext& ctx) const {
     } else if (data->number != 0) {
       co_await send(ctx, std::move(data->block), data->number);  // has other columns than the target list reads
     } else {
-      co_await send(ctx, project(ctx, tlist, std::move(data->block)));
+      co_await send_projected(ctx, tlist, std::move(data->block));
     }
   }
   co_await children.result();

@@ -10,11 +10,8 @@ namespace {
 
 /// Starting a job costs about as much as a light filter on one block.
 constexpr size_t blocks_per_job = 4;
-
-std::vector<DataBlock> result_of(const PlanExecuteContext& ctx, const ScanOutput& output, DataBlock block) {
-  filter(ctx, output.quals, block);
-  return project(ctx, output.targetlist, std::move(block));
-}
+/// The rows that a cursor mostly sends in a block.
+constexpr size_t usual_rows = 4096;
 
 /// Jobs that filter and project a few blocks each. Their results and failures leave in the order of the input, so
 /// nobody above can tell them from a scan that does it all itself.
@@ -52,8 +49,9 @@ class FilterJobs final : public StartedWork {
       for (TaskOutput& item : items) {
         if (dismissed_) break;
         check_reader(ctx_);
-        for (DataBlock& result : result_of(ctx_, output_, block_of(std::move(item)).block))
-          if (result.num_rows() > 0) results.blocks.push_back(std::move(result));
+        DataBlock block = block_of(std::move(item)).block;
+        filter(ctx_, output_.quals, block);
+        if (block.num_rows() > 0) results.blocks.push_back(project(ctx_, output_.targetlist, std::move(block)));
       }
     } catch (...) {
       results.failure = std::current_exception();
@@ -82,13 +80,15 @@ class FilterJobs final : public StartedWork {
 }  // namespace
 
 Async<void> send_result(PlanExecuteContext& ctx, ScanOutput output, DataBlock block) {
-  std::vector<DataBlock> result = result_of(ctx, output, std::move(block));
-  return result[0].num_rows() > 0 ? send(ctx, std::move(result)) : give_way(ctx);
+  filter(ctx, output.quals, block);
+  return block.num_rows() > 0 ? send_projected(ctx, output.targetlist, std::move(block)) : give_way(ctx);
 }
 
 Async<void> send_results(PlanExecuteContext& ctx, ScanOutput output, uint64_t parallelism, Job<> reader, Input blocks,
                          std::source_location where) {
-  const bool shares_work = output.quals && parallelism > 1;
+  // Jobs hold the results of some blocks. With a long text for every row, these could take gigabytes.
+  const bool shares_work =
+      output.quals && parallelism > 1 && rows_at_once(ctx, output.targetlist, usual_rows) == usual_rows;
   FilterJobs& jobs = FilterJobs::of_run(ctx, output);
   while (auto item = co_await next_output(ctx, blocks)) {
     fail_if_canceled(ctx, scan_canceled, where);

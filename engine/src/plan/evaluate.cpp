@@ -1,6 +1,7 @@
 #include "plan/evaluate.hpp"
 
 #include "column/block_text.hpp"
+#include "plan/node.hpp"
 #include "scalar/boolexpr.hpp"
 
 namespace engine {
@@ -38,46 +39,43 @@ void filter(const PlanExecuteContext& ctx, const std::optional<Expr>& quals, Dat
   if (quals) block.shrink_unordered(evaluate_quals(*quals, scalar_state(ctx, SlotColumns{block})));
 }
 
-/// The text that the expression gives to all rows alike, if it is one that does.
-static std::optional<MatValue> common_text(const Expr& expression, const ScalarExecState& state) {
-  if (kind_of(expression->typ()) != Kind::Bytes || !expression->is_constant(state)) return std::nullopt;
-  return expression->eval(state);
+/// The length of the longest text that the expression may give to every row.
+static size_t common_text(const ScalarNode& expression, const ScalarExecState& state) {
+  size_t longest = 0;
+  if (kind_of(expression.typ()) != Kind::Bytes) return longest;
+  scalar_tree_walk(expression, [&](const ScalarNode& node) {
+    if (kind_of(node.typ()) != Kind::Bytes || !node.is_constant(state)) return;
+    if (auto text = node.eval(state)) longest = std::max(longest, std::get<std::string>(text->payload).size());
+  });
+  return longest;
 }
 
-std::vector<DataBlock> project(const ExprList& targetlist, const ScalarExecState& state) {
-  std::vector<std::optional<MatValue>> common;
-  size_t common_bytes = 0;
-  for (const Expr& target : targetlist)
-    if (auto& text = common.emplace_back(common_text(target, state)))
-      common_bytes += std::get<std::string>(text->payload).size();
-
-  std::vector<DataBlock> blocks;
-  const size_t rows = state.tuples(),
-               most_rows = rows_that_fit(rows, [&](size_t count) { return count * common_bytes; });
-  if (most_rows == rows) {
-    blocks.push_back(DataBlock::from_columns(evaluate(targetlist, state)));
-    return blocks;
-  }
-  // All blocks share the columns of common texts, which are as long as a block.
-  std::vector<Column> columns;
-  for (size_t i = 0; i < targetlist.size(); i++)
-    columns.push_back(common[i] ? repeated(targetlist[i]->typ(), lend(*common[i]), most_rows)
-                                : targetlist[i]->vectorized_eval(state, {}));
-  for (size_t start = 0; start < rows; start += most_rows) {
-    std::vector<Column> part;
-    for (size_t i = 0; i < columns.size(); i++)
-      part.push_back(columns[i].slice(common[i] ? 0 : start, std::min(most_rows, rows - start)));
-    blocks.push_back(DataBlock::from_columns(std::move(part)));
-  }
-  return blocks;
+size_t rows_at_once(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist, size_t rows) {
+  if (!targetlist) return rows;
+  const ScalarExecState state = scalar_state(ctx);
+  size_t row_text = 0;
+  for (const Expr& target : *targetlist) row_text += common_text(*target, state);
+  return rows_that_fit(rows, [&](size_t count) { return count * row_text; });
 }
 
-std::vector<DataBlock> project(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist,
-                               DataBlock block) {
-  if (targetlist) return project(*targetlist, scalar_state(ctx, SlotColumns{block}));
-  std::vector<DataBlock> blocks;
-  blocks.push_back(std::move(block));
-  return blocks;
+std::vector<DataBlock> in_parts(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist,
+                                DataBlock block) {
+  const size_t rows = block.num_rows(), most_rows = rows_at_once(ctx, targetlist, rows);
+  std::vector<DataBlock> parts;
+  if (most_rows == rows) parts.push_back(std::move(block));
+  for (size_t start = 0; most_rows < rows && start < rows; start += most_rows)
+    parts.push_back(block.slice(start, std::min(most_rows, rows - start)));
+  return parts;
+}
+
+DataBlock project(const PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist, DataBlock block) {
+  if (!targetlist) return block;
+  return DataBlock::from_columns(evaluate(*targetlist, scalar_state(ctx, SlotColumns{block})));
+}
+
+Async<void> send_projected(PlanExecuteContext& ctx, const std::optional<ExprList>& targetlist, DataBlock block) {
+  std::vector<DataBlock> parts = in_parts(ctx, targetlist, std::move(block));
+  for (DataBlock& part : parts) co_await send(ctx, project(ctx, targetlist, std::move(part)));
 }
 
 }  // namespace engine

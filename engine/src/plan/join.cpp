@@ -1,6 +1,7 @@
 #include "plan/join.hpp"
 
 #include "plan/evaluate.hpp"
+#include "plan/node.hpp"
 #include "scalar/variable.hpp"
 
 namespace engine {
@@ -44,9 +45,8 @@ static DataBlock whole(SparseDataBlock block) {
   return DataBlock::from_columns(unwrap_sparse_columns(std::move(block.columns)));
 }
 
-std::vector<DataBlock> join_result(const PlanExecuteContext& ctx, JoinType type,
-                                   const std::optional<Expr>& other_clauses, const std::optional<ExprList>& target_list,
-                                   SparseDataBlock outer, SparseDataBlock inner) {
+static DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
+                             const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
   // The rows of a semi or anti join are outer rows, so a variable needn't name its side.
   ScalarExecState state = has_inner_columns(type) ? scalar_state(ctx, SlotJoinSparseColumns{outer, inner})
                                                   : scalar_state(ctx, SlotSparseColumns{outer, &inner});
@@ -55,11 +55,28 @@ std::vector<DataBlock> join_result(const PlanExecuteContext& ctx, JoinType type,
     outer.shrink(passed);
     inner.shrink(passed);
   }
-  if (target_list) return project(*target_list, state);
-  std::vector<DataBlock> blocks;
-  blocks.push_back(has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
-                                           : whole(std::move(outer)));
-  return blocks;
+  if (target_list) return DataBlock::from_columns(evaluate(*target_list, state));
+  return has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
+                                 : whole(std::move(outer));
+}
+
+static SparseDataBlock slice(const SparseDataBlock& block, size_t start, size_t count) {
+  SparseDataBlock part{block.columns, count};
+  for (std::optional<Column>& column : part.columns)
+    if (column) column = column->slice(start, count);
+  return part;
+}
+
+Async<void> send_join_result(PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
+                             const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
+  const size_t rows = outer.tuples, most_rows = rows_at_once(ctx, target_list, rows);
+  if (most_rows == rows)
+    co_await send(ctx, join_result(ctx, type, other_clauses, target_list, std::move(outer), std::move(inner)));
+  for (size_t start = 0; most_rows < rows && start < rows; start += most_rows) {
+    const size_t count = std::min(most_rows, rows - start);
+    co_await send(ctx, join_result(ctx, type, other_clauses, target_list, slice(outer, start, count),
+                                   slice(inner, start, count)));
+  }
 }
 
 }  // namespace engine

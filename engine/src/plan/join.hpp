@@ -33,10 +33,9 @@ void mark_read_columns(const Expr& expression, std::vector<bool>& outer, std::ve
 /// A half of joined rows that has all columns of the block.
 SparseDataBlock as_sparse(DataBlock block);
 
-/// Filters and projects joined rows, given as their two halves. Anti joins have an inner half too, of nulls: the
+/// Filters, projects and sends joined rows, given as their two halves. Anti joins have an inner half too, of nulls: the
 /// planner makes them of left joins whose inner key must be null, and the query may still ask for the inner columns.
-std::vector<DataBlock> join_result(const PlanExecuteContext& ctx, JoinType type,
-                                   const std::optional<Expr>& other_clauses, const std::optional<ExprList>& target_list,
-                                   SparseDataBlock outer, SparseDataBlock inner);
+Async<void> send_join_result(PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
+                             const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner);
 
 }  // namespace engine

@@ -47,7 +47,7 @@ Async<void> Limit::execute(PlanExecuteContext& ctx) const {
   RowRange range = evaluate_range(*this, ctx);
   Input input = co_await start_child(ctx, {.row_limit = range.end});
   while (auto block = co_await next_block(ctx, input)) {
-    if (auto part = range.cut(*block)) co_await send(ctx, project(ctx, targetlist, std::move(*part)));
+    if (auto part = range.cut(*block)) co_await send_projected(ctx, targetlist, std::move(*part));
     if (range.complete()) break;  // dropping the input ends the child
   }
 }

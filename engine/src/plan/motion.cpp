@@ -83,16 +83,13 @@ DATABLOCK parse_block(std::string_view body, bool partial) {
 }
 
 /// The nodes above would read a BINARY column in the place of a DECIMAL one as numbers, which nobody has checked.
-std::vector<DataBlock> apply_target_list(const Motion& motion, const PlanExecuteContext& ctx, DataBlock block) {
-  std::vector<DataBlock> blocks = or_fault([&] { return project(ctx, motion.target_list, std::move(block)); });
-  for (DataBlock& result : blocks) {
-    if (!motion.target_list) break;
-    for (size_t i = 0; i < result.columns.size(); i++)
-      if ((*motion.target_list)[i]->typ() == ColumnType::DECIMAL && result.columns[i].atttype == ColumnType::BINARY)
-        result.columns[i] = expect_type(ColumnType::DECIMAL, std::move(result.columns[i]));
-    result = DataBlock::from_columns(std::move(result.columns));
-  }
-  return blocks;
+DataBlock apply_target_list(const Motion& motion, const PlanExecuteContext& ctx, DataBlock block) {
+  DataBlock result = or_fault([&] { return project(ctx, motion.target_list, std::move(block)); });
+  if (!motion.target_list) return result;
+  for (size_t i = 0; i < result.columns.size(); i++)
+    if ((*motion.target_list)[i]->typ() == ColumnType::DECIMAL && result.columns[i].atttype == ColumnType::BINARY)
+      result.columns[i] = expect_type(ColumnType::DECIMAL, std::move(result.columns[i]));
+  return DataBlock::from_columns(std::move(result.columns));
 }
 
 /// The id of the remote task. Only the first run has to ship it.
@@ -164,10 +161,12 @@ Async<void> pass_on(const Motion& motion, PlanExecuteContext& ctx, ResponseStrea
     if (reply->kind == ForeignResponse::FAILED) throw parse_err(reply->body());
     DATABLOCK data = parse_block(reply->body(), partial);
     // A numbered block is a message to the node above, and not laid out as the target list expects.
-    if (data.number == 0)
-      co_await send(ctx, apply_target_list(motion, ctx, std::move(data.block)));
-    else
+    if (data.number != 0) {
       co_await send(ctx, std::move(data.block), data.number);
+      continue;
+    }
+    std::vector<DataBlock> parts = in_parts(ctx, motion.target_list, std::move(data.block));
+    for (DataBlock& part : parts) co_await send(ctx, apply_target_list(motion, ctx, std::move(part)));
   }
 }
 

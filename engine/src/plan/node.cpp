@@ -45,10 +45,6 @@ Async<void> send(PlanExecuteContext& ctx, DataBlock block, uint64_t number) {
   if (!sent) throw channel_closed();
 }
 
-Async<void> send(PlanExecuteContext& ctx, std::vector<DataBlock> blocks) {
-  for (DataBlock& block : blocks) co_await send(ctx, std::move(block));
-}
-
 void check_reader(const PlanExecuteContext& ctx) {
   if (ctx.output.closed()) throw channel_closed();
 }

@@ -42,9 +42,6 @@ DATABLOCK block_of(TaskOutput item);
 /// Passes a block on. Fails if nobody wants it any more.
 Async<void> send(PlanExecuteContext& ctx, DataBlock block, uint64_t number = 0);
 
-/// The same for several blocks, one after the other.
-Async<void> send(PlanExecuteContext& ctx, std::vector<DataBlock> blocks);
-
 /// For nodes that answer a cancel with an error, each with a text of its own. Their three spellings are fixed.
 void fail_if_canceled(const PlanExecuteContext& ctx, std::string_view text,
                       std::source_location where = std::source_location::current());

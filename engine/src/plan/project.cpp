@@ -9,7 +9,7 @@ Async<void> Projection::execute(PlanExecuteContext& ctx) const {
   Input input = co_await start_child(ctx, {.row_limit = quals ? std::nullopt : ctx.row_limit});
   while (auto block = co_await next_block(ctx, input)) {
     filter(ctx, quals, *block);
-    co_await send(ctx, project(ctx, targetlist, std::move(*block)));
+    co_await send_projected(ctx, targetlist, std::move(*block));
   }
 }
 

@@ -21,7 +21,7 @@ Async<void> RemoteScan::execute(PlanExecuteContext& ctx) const {
   BlockReader rows(node, result_type);
   while (auto block = co_await rows.next()) {
     filter(ctx, quals, *block);
-    co_await send(ctx, project(ctx, targetlist, std::move(*block)));
+    co_await send_projected(ctx, targetlist, std::move(*block));
   }
 }
 

@@ -12,7 +12,7 @@ Async<void> Unique::execute(PlanExecuteContext& ctx) const {
   std::vector<DataBlock> blocks = std::move(distinct).values();
   for (DataBlock& block : blocks) {
     filter(ctx, quals, block);
-    co_await send(ctx, project(ctx, targetlist, std::move(block)));
+    co_await send_projected(ctx, targetlist, std::move(block));
   }
 }
 

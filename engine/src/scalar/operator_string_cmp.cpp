@@ -1,6 +1,7 @@
 #include "scalar/operator_string_cmp.hpp"
 
 #include "collation/ctype_lib.hpp"
+#include "scalar/coalesce.hpp"
 #include "scalar/scalar_state.hpp"
 #include "scalar/wanted_rows.hpp"
 
@@ -44,7 +45,25 @@ std::optional<MatValue> StringCmp::eval(const ScalarExecState& state) const {
   return MatValue{ColumnType::BOOL, op->comparison(order)};
 }
 
+/// A comparison with COALESCE as the COALESCE of comparisons with its operands, which is the same. No row then needs a
+/// copy of its text, and one that all rows get may be long. Null if neither side is a COALESCE.
+static Expr by_operand(const StringCmp& comparison) {
+  for (size_t side : {0, 1}) {
+    auto* texts = dynamic_cast<const ScalarCoalesce*>(&operand(comparison.input, side));
+    if (!texts) continue;
+    ExprList comparisons;
+    for (const Expr& text : texts->input) {
+      auto part = std::make_shared<StringCmp>(comparison);
+      part->input[side] = text;
+      comparisons.push_back(std::move(part));
+    }
+    return std::make_shared<ScalarCoalesce>(std::move(comparisons));
+  }
+  return nullptr;
+}
+
 Column StringCmp::vectorized_eval(const ScalarExecState& state, const Bitmap& mask) const {
+  if (Expr comparisons = by_operand(*this)) return comparisons->vectorized_eval(state, mask);
   const ScalarNode &left = operand(input, 0), &right = operand(input, 1);
   const auto* collation = find_collation(this->collation, "Invalid collation ");
   auto compare = [&](size_t rows, const Bitmap& validity, auto left, auto right) {

@@ -45,7 +45,7 @@ class Aggregation {
       std::vector<StateAddress> groups = groups_->next_groups();
       if (groups.empty() && !after_full_block) co_return;
       if (!state_->targetlist) fault("a partial aggregation has no target list");
-      co_await send(ctx_, targets(groups_->get(groups)));
+      co_await send_targets(groups_->get(groups));
       after_full_block = groups.size() == Accumulator::groups_per_block;
     }
   }
@@ -67,16 +67,17 @@ class Aggregation {
         Column passes = evaluate_quals(*state_->having, over(results));
         for (Column& column : results) column.shrink(passes);
       }
-      std::vector<DataBlock> blocks = targets(results);
-      if (blocks[0].num_rows() > 0)
-        co_await send(ctx_, std::move(blocks));
+      if (over(results).tuples() > 0)
+        co_await send_targets(std::move(results));
       else
         co_await give_way(ctx_);
     }
   }
 
-  std::vector<DataBlock> targets(AggrefColumns aggregates) const {
-    return project(*state_->targetlist, over(aggregates));
+  Async<void> send_targets(std::vector<Column> aggregates) {
+    std::vector<DataBlock> parts = in_parts(ctx_, state_->targetlist, DataBlock::from_columns(std::move(aggregates)));
+    for (const DataBlock& part : parts)
+      co_await send(ctx_, DataBlock::from_columns(evaluate(*state_->targetlist, over(part.columns))));
   }
   ScalarExecState over(AggrefColumns aggregates) const {
     ScalarExecState state = scalar_state(ctx_);

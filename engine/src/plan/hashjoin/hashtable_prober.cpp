@@ -203,8 +203,8 @@ Async<void> HashTableProber::send_unmatched(const SparseDataBlock& outer, std::s
 }
 
 Async<void> HashTableProber::send_joined(SparseDataBlock outer, SparseDataBlock inner) {
-  return send(ctx_, join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list, std::move(outer),
-                                std::move(inner)));
+  return send_join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list, std::move(outer),
+                          std::move(inner));
 }
 
 }  // namespace engine

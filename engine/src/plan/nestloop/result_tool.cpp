@@ -100,8 +100,8 @@ static SparseDataBlock take_rows(std::vector<MutableColumn>& builders) {
 
 Async<void> NlJoinResultTool::flush() {
   if (pending() == 0) co_return;
-  co_await send(ctx_, join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list,
-                                  take_rows(outer_builders_), take_rows(inner_builders_)));
+  co_await send_join_result(ctx_, join_.jointype, join_.other_clauses, join_.target_list, take_rows(outer_builders_),
+                            take_rows(inner_builders_));
 }
 
 }  // namespace engine

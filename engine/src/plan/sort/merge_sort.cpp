@@ -42,8 +42,8 @@ Async<std::vector<DataBlock>> perform_inmem_topn(PlanExecuteContext& ctx, const 
   TopNSort top(ctx, sort, types);
   Input input = co_await start_child(ctx);
   while (auto block = co_await next_block(ctx, input)) {
-    std::vector<DataBlock> rows = project(ctx, sort.adjusted_input, std::move(*block));
-    for (DataBlock& part : rows) co_await top.add(std::move(part));
+    std::vector<DataBlock> parts = in_parts(ctx, sort.adjusted_input, std::move(*block));
+    for (DataBlock& part : parts) co_await top.add(project(ctx, sort.adjusted_input, std::move(part)));
   }
   co_return co_await top.finalize();
 }
@@ -110,11 +110,14 @@ Async<SBlocks> sort_in_files(PlanExecuteContext& ctx, const std::shared_ptr<Sort
 }
 
 Async<void> send_sorted(PlanExecuteContext& ctx, const std::optional<ExprList>& target_list, DataBlock block) {
-  std::vector<DataBlock> result = project(ctx, target_list, std::move(block));
-  try {
-    co_await send(ctx, std::move(result));
-  } catch (const Error& error) {
-    throw Error::internal(error.what());
+  std::vector<DataBlock> parts = in_parts(ctx, target_list, std::move(block));
+  for (DataBlock& part : parts) {
+    DataBlock result = project(ctx, target_list, std::move(part));
+    try {
+      co_await send(ctx, std::move(result));
+    } catch (const Error& error) {
+      throw Error::internal(error.what());
+    }
   }
 }
 

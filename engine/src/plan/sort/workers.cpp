@@ -19,8 +19,8 @@ static SBlocks sort_one(const Sort& sort, DataBlock block, BlockMgr& store) {
 static Async<Runs> sort_blocks(PlanExecuteContext& ctx, const Sort& sort, BlockMgr& store) {
   Runs runs;
   while (auto item = co_await next_output(ctx, ctx.input.value())) {
-    for (DataBlock& block : project(ctx, sort.adjusted_input, block_of(std::move(*item)).block)) {
-      SBlocks run = sort_one(sort, std::move(block), store);
+    for (DataBlock& part : in_parts(ctx, sort.adjusted_input, block_of(std::move(*item)).block)) {
+      SBlocks run = sort_one(sort, project(ctx, sort.adjusted_input, std::move(part)), store);
       if (run.total() > 0) runs.push_back(std::move(run));
     }
   }
