@@ -22,7 +22,7 @@ TEST(Threads, WakeSomebodyForTheFirstTimeWithoutMemory) {
   pid_t child = fork();
   if (child == 0) {
     block_on([]() -> Async<void> { co_return; }());  // this thread isn't new to it
-    mallopt(M_ARENA_MAX, 1);  // else each thread has memory of its own in reserve
+    mallopt(M_ARENA_MAX, 1);                         // else each thread has memory of its own in reserve
     int timer = timerfd_create(CLOCK_MONOTONIC, 0);
     itimerspec soon = {{}, {0, 100'000'000}};
     timerfd_settime(timer, 0, &soon, nullptr);
