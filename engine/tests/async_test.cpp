@@ -112,14 +112,14 @@ TEST(Async, AnAlarmRingsWithoutMemory) {
 #endif
   pid_t child = fork();
   if (child == 0) {
-    Job<> sleeper(sleep_for(30ms));
-    std::this_thread::sleep_for(10ms);
+    block_on(sleep_for(1ms));  // the clock has its thread
     Job<> busy([]() -> Async<void> {
+      Job<> sleeper(sleep_for(30ms), start);
+      ResourceLimit no_more(RLIMIT_AS, 0);
       std::this_thread::sleep_for(100ms);  // so the sleeper could do with another thread
-      co_return;
+      co_await sleeper.result();
     }());
-    ResourceLimit no_more(RLIMIT_AS, 0);
-    block_on(sleeper.result());
+    block_on(busy.result());
     _exit(0);
   }
   int status;

@@ -3,10 +3,11 @@
 // There are none before the first coroutine, and then as many as have been needed at once, up to 64: the host has a
 // process for each of its users, and many of them run but one query.
 //
-// They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits, so no more
-// threads are on their way than coroutines are queued. And a thread whose coroutine hands something over to another one
-// promises to run that next: most often the first one then waits for an answer. Should it go on instead, its next item
-// has another thread woken. So two that talk to each other stay on one thread, and two with work for both get two.
+// They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits. So no more
+// than two are on their way at once, and one that finds more than it takes has another one follow. And a thread whose
+// coroutine hands something over to another one promises to run that next: most often the first one then waits for an
+// answer. Should it go on instead, its next item has another thread woken. So two that talk to each other stay on one
+// thread, and two with work for both get two.
 //
 // The host's thread does the same while it blocks, for a moment. A small query never leaves it.
 
@@ -209,10 +210,10 @@ class Pool {
   void add(QueuedCoroutine& ready, bool can_wait) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
-    if (waking_ >= ready_.size()) return;
+    if (somebody_comes()) return;
     if (can_wait && return_of_this_thread == Return::Open) {
       return_of_this_thread = Return::Promised;
-      waking_++;
+      promised_++;
       return;
     }
     send_somebody(lock);
@@ -222,7 +223,7 @@ class Pool {
   void pass_promise_on() {
     std::unique_lock lock(mutex_);
     end_promise();
-    if (ready_.size() > waking_) send_somebody(lock);
+    if (!somebody_comes()) send_somebody(lock);
   }
 
   /// The coroutine that this thread has promised to run, unless another one has come first.
@@ -233,6 +234,9 @@ class Pool {
   }
 
  private:
+  /// Whether all that is queued will be taken.
+  bool somebody_comes() const { return waking_ == most_waking || ready_.size() <= promised_ + waking_; }
+
   void send_somebody(std::unique_lock<std::mutex>& lock) {
     if (!idle_.empty()) return wake_one(lock);
     crowded.store(true, std::memory_order_relaxed);
@@ -242,13 +246,22 @@ class Pool {
   void end_promise() {
     if (return_of_this_thread != Return::Promised) return;
     return_of_this_thread = Return::Open;
-    waking_--;
+    promised_--;
   }
 
   std::coroutine_handle<> pop() {
-    if (ready_.size() <= waking_ + 1 && crowded.load(std::memory_order_relaxed))
-      crowded.store(false, std::memory_order_relaxed);
-    return ready_.pop();
+    auto coroutine = ready_.pop();
+    if (crowded.load(std::memory_order_relaxed) && somebody_comes()) crowded.store(false, std::memory_order_relaxed);
+    return coroutine;
+  }
+
+  /// For a thread that has been woken or started. If there is more than it takes, another one follows.
+  std::coroutine_handle<> arrive(std::unique_lock<std::mutex>& lock) {
+    waking_--;
+    if (ready_.size() == 0) return nullptr;
+    auto coroutine = pop();
+    if (!somebody_comes()) send_somebody(lock);
+    return coroutine;
   }
 
   void wake_one(std::unique_lock<std::mutex>& lock) {
@@ -288,37 +301,36 @@ class Pool {
     threads_--;
     waking_--;
     // What was queued meanwhile has counted on this thread.
-    if (ready_.size() <= waking_) return;
+    if (somebody_comes()) return;
     if (!idle_.empty()) return wake_one(lock);
     crowded.store(true, std::memory_order_relaxed);
   }
 
   void live() {
     never_preempt();
-    {
-      std::unique_lock lock(mutex_);
-      starting_ = false;
-      waking_--;
-      if (ready_.size() > waking_ + 1) grow(lock);
-    }
     return_of_this_thread = Return::Open;
+    run(take_first());
     for (Semaphore woken;;) run(take(woken));
+  }
+
+  std::coroutine_handle<> take_first() {
+    std::unique_lock lock(mutex_);
+    starting_ = false;
+    return arrive(lock);
   }
 
   std::coroutine_handle<> take(Semaphore& woken) {
     std::unique_lock lock(mutex_);
     end_promise();
-    while (ready_.size() == 0) {
-      idle_.push_back(&woken);
-      lock.unlock();
-      woken.wait();
-      lock.lock();
-      waking_--;
-    }
-    return pop();
+    if (ready_.size() > 0) return pop();
+    idle_.push_back(&woken);
+    lock.unlock();
+    woken.wait();
+    lock.lock();
+    return arrive(lock);
   }
 
-  static constexpr size_t most_threads = 64;
+  static constexpr size_t most_threads = 64, most_waking = 2;
 
   std::mutex mutex_;
   size_t threads_ = 0;
@@ -326,6 +338,7 @@ class Pool {
   CoroutineQueue ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads
   size_t waking_ = 0;             // threads that have been woken or started, and haven't looked at the queue yet
+  size_t promised_ = 0;           // queued coroutines that busy threads have promised to take
 };
 
 /// A coroutine that nobody waits for.

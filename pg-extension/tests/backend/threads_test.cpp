@@ -24,11 +24,11 @@ TEST(Threads, WakeSomebodyForTheFirstTimeWithoutMemory) {
     block_on([]() -> Async<void> { co_return; }());  // this thread isn't new to it
     mallopt(M_ARENA_MAX, 1);                         // else each thread has memory of its own in reserve
     int timer = timerfd_create(CLOCK_MONOTONIC, 0);
-    itimerspec soon = {{}, {0, 100'000'000}};
+    itimerspec soon = {{}, {1, 0}};
     timerfd_settime(timer, 0, &soon, nullptr);
     SocketWatch watch(timer, POLLIN);
     Async<void> rings = watch.changed();
-    std::this_thread::sleep_for(50ms);
+    std::this_thread::sleep_for(500ms);  // by then the thread that watches sockets lives
     ResourceLimit no_more(RLIMIT_AS, 0);
     void* volatile taken = nullptr;  // or the compiler would leave it out
     for (size_t size = 1 << 20; size >= 8; size -= taken ? 0 : size > 2048 ? size / 2 : 8) taken = malloc(size);
