@@ -416,7 +416,10 @@ void let_it_run() {
   if (auto coroutine = Pool::instance().take_promised()) run_inside(coroutine);
 }
 
-void start(Async<void> work) { run_inside(run_alone(std::move(work)).coroutine); }
+void start(Async<void> work) {
+  Pool::instance();  // may fail, and who wakes this work later may not
+  run_inside(run_alone(std::move(work)).coroutine);
+}
 
 void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start, false); }
 
