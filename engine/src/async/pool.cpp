@@ -384,16 +384,15 @@ bool GiveWay::wanted() noexcept {
 }
 
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
+  // Somebody may already block this thread and have the coroutine helped along. He would miss his bell.
+  if (return_of_this_thread != Return::Never) fault("a coroutine blocks its thread");
   BlockedThread thread;
-  hurry();
-  auto return_before = std::exchange(return_of_this_thread, Return::Open);
-  auto current_before = std::exchange(BlockedThread::current, &thread);
-  auto next_before = std::exchange(next, nullptr);
+  return_of_this_thread = Return::Open;
+  BlockedThread::current = &thread;
   thread.run_until_done(coroutine, std::move(interrupt));
-  next = next_before;
-  BlockedThread::current = current_before;
+  BlockedThread::current = nullptr;
   hurry();
-  return_of_this_thread = return_before;
+  return_of_this_thread = Return::Never;
 }
 
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {
