@@ -7,6 +7,7 @@
 
 using namespace engine;
 using enum ColumnType;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -33,6 +34,22 @@ std::string blocks_text(Task plan) {
 }
 
 }  // namespace
+
+// First: with the end of a query, others begin to wait, and any that wakes up would lend this one its thread.
+TEST(Limit, EndsALongSearchForFurtherRows) {
+  bool found_in_time = false;
+  Task search = task([&](PlanExecuteContext& ctx) -> Async<void> {
+    co_await sleep_for(5ms);  // goes on on a thread of the pool
+    const auto end = std::chrono::steady_clock::now() + 5s;
+    DataBlock first = int4_block({7});
+    co_await send(ctx, std::move(first));
+    found_in_time = true;
+    while (std::chrono::steady_clock::now() < end) co_await give_way(ctx);
+    found_in_time = false;
+  });
+  EXPECT_EQ(blocks_text(limit_of({}, literal(INT8, "1"), std::move(search))), "[7]");
+  EXPECT_TRUE(found_in_time);
+}
 
 TEST(Limit, PassesTheRowsOfItsRangeAndTellsItsChildWhereThatEnds) {
   constexpr uint64_t no_end = UINT64_MAX;

@@ -53,6 +53,13 @@ TEST(Shortage, IsAnErrorAndTheNextTryFindsNothingBroken) {
   EXPECT_THROW(SocketWatch(0, POLLIN), std::system_error);
   EXPECT_EQ(close(first_free), -1);
 
+  // Nothing begins that could wait but not be woken: destructors wake coroutines, and have no way to fail.
+  {
+    Channel<int> channel(1);
+    auto wait = [](Receiver<int> items) -> Async<void> { co_await items.next(); };
+    EXPECT_THROW(start(wait(std::move(channel.receiver))), std::system_error);
+  }
+
   // The pool needs only one thread.
   EXPECT_THROW(block_on(Job<>(nothing()).result()), std::system_error);
   most_threads = 1;

@@ -17,7 +17,7 @@
 //   `while (auto item = co_await f())`. A test looks for these.
 // - An aggregate that owns memory, built by braces inside a `co_await` expression, as in `co_await f({.name = text})`:
 //   it is destroyed twice. Give the type a constructor, or name the object first. So are the captures of a lambda
-//   there.
+//   and the object that a `?:` makes there.
 
 #include <chrono>
 #include <coroutine>
@@ -151,7 +151,7 @@ void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt);
 /// else to do. Only a thread that blocks waits for that.
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time);
 
-/// Runs `work` on this thread and waits for its result.
+/// Runs `work` on this thread and waits for its result. Not for coroutines.
 template <class T>
 T block_on(Async<T> work, Interrupt interrupt = {}) {
   run_blocking(work.coroutine_, std::move(interrupt));

@@ -397,16 +397,15 @@ bool GiveWay::wanted() noexcept {
 }
 
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
+  // Somebody may already block this thread and have the coroutine helped along. He would miss his bell.
+  if (return_of_this_thread != Return::Never) fault("a coroutine blocks its thread");
   BlockedThread thread;
-  hurry();
-  auto return_before = std::exchange(return_of_this_thread, Return::Open);
-  auto current_before = std::exchange(BlockedThread::current, &thread);
-  auto next_before = std::exchange(next, nullptr);
+  return_of_this_thread = Return::Open;
+  BlockedThread::current = &thread;
   thread.run_until_done(coroutine, std::move(interrupt));
-  next = next_before;
-  BlockedThread::current = current_before;
+  BlockedThread::current = nullptr;
   hurry();
-  return_of_this_thread = return_before;
+  return_of_this_thread = Return::Never;
 }
 
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {
@@ -429,7 +428,10 @@ void let_it_run() {
   if (auto coroutine = Pool::instance().take_promised()) run_inside(coroutine);
 }
 
-void start(Async<void> work) { run_inside(run_alone(std::move(work)).coroutine); }
+void start(Async<void> work) {
+  Pool::instance();  // may fail, and who wakes this work later may not
+  run_inside(run_alone(std::move(work)).coroutine);
+}
 
 void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start, false); }
 

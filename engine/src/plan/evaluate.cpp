@@ -41,8 +41,8 @@ void filter(const PlanExecuteContext& ctx, const std::optional<Expr>& quals, Dat
 
 /// The length of the longest text that the expression may give to every row.
 static size_t common_text(const ScalarNode& expression, const ScalarExecState& state) {
+  if (kind_of(expression.typ()) != Kind::Bytes) return 0;
   size_t longest = 0;
-  if (kind_of(expression.typ()) != Kind::Bytes) return longest;
   scalar_tree_walk(expression, [&](const ScalarNode& node) {
     if (kind_of(node.typ()) != Kind::Bytes || !node.is_constant(state)) return;
     if (auto text = node.eval(state)) longest = std::max(longest, std::get<std::string>(text->payload).size());
@@ -62,8 +62,11 @@ std::vector<DataBlock> in_parts(const PlanExecuteContext& ctx, const std::option
                                 DataBlock block) {
   const size_t rows = block.num_rows(), most_rows = rows_at_once(ctx, targetlist, rows);
   std::vector<DataBlock> parts;
-  if (most_rows == rows) parts.push_back(std::move(block));
-  for (size_t start = 0; most_rows < rows && start < rows; start += most_rows)
+  if (most_rows == rows) {
+    parts.push_back(std::move(block));
+    return parts;
+  }
+  for (size_t start = 0; start < rows; start += most_rows)
     parts.push_back(block.slice(start, std::min(most_rows, rows - start)));
   return parts;
 }

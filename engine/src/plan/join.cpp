@@ -71,8 +71,9 @@ Async<void> send_join_result(PlanExecuteContext& ctx, JoinType type, const std::
                              const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
   const size_t rows = outer.tuples, most_rows = rows_at_once(ctx, target_list, rows);
   if (most_rows == rows)
-    co_await send(ctx, join_result(ctx, type, other_clauses, target_list, std::move(outer), std::move(inner)));
-  for (size_t start = 0; most_rows < rows && start < rows; start += most_rows) {
+    co_return co_await send(ctx,
+                            join_result(ctx, type, other_clauses, target_list, std::move(outer), std::move(inner)));
+  for (size_t start = 0; start < rows; start += most_rows) {
     const size_t count = std::min(most_rows, rows - start);
     co_await send(ctx, join_result(ctx, type, other_clauses, target_list, slice(outer, start, count),
                                    slice(inner, start, count)));

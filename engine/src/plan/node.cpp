@@ -50,6 +50,7 @@ void check_reader(const PlanExecuteContext& ctx) {
 }
 
 Async<void> give_way(const PlanExecuteContext& ctx) {
+  hurry();  // the reader of the last block may count on this thread
   co_await GiveWay();
   check_reader(ctx);
 }

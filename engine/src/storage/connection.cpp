@@ -131,13 +131,12 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
     Alarm alarm(std::chrono::steady_clock::now() + 50ms, Pool::instance().mutex, node.changed);
     std::unique_lock lock(Pool::instance().mutex);
     link_ = node.take();
-    if (!link_ && !std::exchange(node.connecting, true)) co_return;
-    if (!link_) {
-      if (!alarm.rung()) co_await node.changed.wait(lock);
-      continue;
+    if (link_) {
+      if (!node.connecting) node.changed.notify_one(lock);  // the turn is another's
+      co_return;
     }
-    if (!node.connecting) node.changed.notify_one(lock);
-    co_return;
+    if (!std::exchange(node.connecting, true)) co_return;
+    if (!alarm.rung()) co_await node.changed.wait(lock);
   }
 }
 
