@@ -11,6 +11,7 @@
 #include <set>
 #include <thread>
 
+#include "async/job.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/rows.hpp"
 #include "scalar/param.hpp"
@@ -445,6 +446,28 @@ TEST(StorageConnection, ShortScansShareAFew) {
   std::set<int> connections;
   while (auto id = block_on(ids.receiver.next())) connections.insert(*id);
   EXPECT_LT(connections.size(), scans / 4);
+}
+
+TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingTogether) {
+  // Each looks by itself only every 50 ms, and the end of a query waits for them all.
+  bool at_once = false;
+  for (int tries = 0; tries < 10 && !at_once; tries++) {
+    StorageConnection::close_idle();
+    std::atomic<bool> unwanted = false;
+    auto scan = [&]() -> Async<void> {
+      StorageConnection first = co_await StorageConnection::open(node().url(), [&] { return unwanted.load(); });
+      unwanted = true;
+    };
+    node().freeze();
+    std::list<Job<>> scans;
+    for (int i = 0; i < 8; i++) scans.emplace_back(scan());
+    std::this_thread::sleep_for(5ms);
+    node().thaw();
+    auto start = std::chrono::steady_clock::now();
+    for (Job<>& job : scans) EXPECT_TRUE(block_on(job.ready_within(10s)));
+    at_once = std::chrono::steady_clock::now() - start < 20ms;
+  }
+  EXPECT_TRUE(at_once);
 }
 
 TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {

@@ -134,6 +134,7 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
     if (!link_ && !std::exchange(node.connecting, true)) co_return;
     if (!link_) {
       if (!alarm.rung()) co_await node.changed.wait(lock);
+      if (unwanted_ && unwanted_()) node.changed.notify_one(lock);  // what has woken this one is for the next
       continue;
     }
     if (!node.connecting) node.changed.notify_one(lock);
