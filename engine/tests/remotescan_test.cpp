@@ -11,6 +11,7 @@
 #include <set>
 #include <thread>
 
+#include "async/job.hpp"
 #include "fixtures/failure.hpp"
 #include "fixtures/rows.hpp"
 #include "scalar/param.hpp"
@@ -384,7 +385,9 @@ TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
 
 TEST(StorageConnection, DoesNotWaitForASilentNameServerWhenNobodyWantsIt) {
   name_servers_silent = true;
-  EXPECT_THROW(block_on(StorageConnection::open("mysql://u:p@unknown:1//", [] { return true; })), Error);
+  std::stop_source unwanted;
+  unwanted.request_stop();
+  EXPECT_THROW(block_on(StorageConnection::open("mysql://u:p@unknown:1//", unwanted.get_token())), Error);
   EXPECT_TRUE(name_servers_silent) << "it has waited for the answer";
   name_servers_silent = false;
 }
@@ -419,14 +422,12 @@ TEST(StorageConnection, WaitsForRoomOnANodeThatHasTooMany) {
   full.run("SET GLOBAL max_connections = 10");
   std::list<StorageConnection> held;
   for (int i = 0; i < 11; i++) held.push_back(block_on(StorageConnection::open(full.url())));  // one is for its master
-  std::atomic<bool> unwanted = false;
-  auto open = [&](std::function<bool()> unwanted) {
-    block_on(StorageConnection::open(full.url(), std::move(unwanted)));
-  };
-  std::future<void> canceled = std::async(std::launch::async, open, [&] { return unwanted.load(); });
-  std::future<void> patient = std::async(std::launch::async, open, nullptr);
+  std::stop_source unwanted;
+  auto open = [&](std::stop_token unwanted) { block_on(StorageConnection::open(full.url(), std::move(unwanted))); };
+  std::future<void> canceled = std::async(std::launch::async, open, unwanted.get_token());
+  std::future<void> patient = std::async(std::launch::async, open, std::stop_token());
   EXPECT_EQ(patient.wait_for(200ms), std::future_status::timeout);
-  unwanted = true;
+  unwanted.request_stop();
   EXPECT_THROW(canceled.get(), Error);
   held.pop_back();
   EXPECT_NO_THROW(patient.get());
@@ -445,6 +446,28 @@ TEST(StorageConnection, ShortScansShareAFew) {
   std::set<int> connections;
   while (auto id = block_on(ids.receiver.next())) connections.insert(*id);
   EXPECT_LT(connections.size(), scans / 4);
+}
+
+TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingTogether) {
+  // The end of a query waits for them all.
+  bool at_once = false;
+  for (int tries = 0; tries < 10 && !at_once; tries++) {
+    StorageConnection::close_idle();
+    std::stop_source unwanted;
+    auto scan = [&]() -> Async<void> {
+      StorageConnection first = co_await StorageConnection::open(node().url(), unwanted.get_token());
+      unwanted.request_stop();
+    };
+    node().freeze();
+    std::list<Job<>> scans;
+    for (int i = 0; i < 8; i++) scans.emplace_back(scan());
+    std::this_thread::sleep_for(5ms);
+    node().thaw();
+    auto start = std::chrono::steady_clock::now();
+    for (Job<>& job : scans) EXPECT_TRUE(block_on(job.ready_within(10s)));
+    at_once = std::chrono::steady_clock::now() - start < 20ms;
+  }
+  EXPECT_TRUE(at_once);
 }
 
 TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {

@@ -10,8 +10,10 @@ namespace engine {
 Async<void> RemoteScan::execute(PlanExecuteContext& ctx) const {
   log_line(Level::Debug, "execute query: \"", query, "\" on ",
            [&] { return without_credentials(wire::write(database_url)); });
-  auto unwanted = [&] { return ctx.session->canceled() || ctx.output.closed(); };
-  StorageConnection node = co_await StorageConnection::open(database_url, unwanted);
+  std::stop_source unwanted;
+  auto give_up = [&] { unwanted.request_stop(); };
+  std::stop_callback canceled(ctx.session->on_cancel(), give_up), unread(ctx.output.on_close(), give_up);
+  StorageConnection node = co_await StorageConnection::open(database_url, unwanted.get_token());
 
   std::vector<std::optional<MatValue>> params;
   for (const Expr& param : query_params) params.push_back(param->eval(scalar_state(ctx)));

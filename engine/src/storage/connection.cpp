@@ -29,6 +29,7 @@ struct StorageConnection::Node {
 
   std::vector<std::unique_ptr<Link>> idle;
   bool connecting = false;
+  std::chrono::steady_clock::time_point full_until;  // for who connects
   Condvar changed;
 
   Node() { idle.reserve(most_idle); }  // who puts one back can't fail
@@ -95,7 +96,7 @@ void StorageConnection::close_idle() {
   for (auto& [url, node] : Pool::instance().nodes) node.idle.clear();
 }
 
-StorageConnection::StorageConnection(std::string url, std::function<bool()> unwanted)
+StorageConnection::StorageConnection(std::string url, std::stop_token unwanted)
     : url_(std::move(url)), unwanted_(std::move(unwanted)) {}
 
 StorageConnection::~StorageConnection() {
@@ -107,7 +108,7 @@ StorageConnection::~StorageConnection() {
   node.changed.notify_one(lock);
 }
 
-Async<StorageConnection> StorageConnection::open(std::string url, std::function<bool()> unwanted) {
+Async<StorageConnection> StorageConnection::open(std::string url, std::stop_token unwanted) {
   StorageConnection connection(std::move(url), std::move(unwanted));
   Node& node = Pool::instance().node(connection.url_);
   co_await connection.take_link_or_turn(node);
@@ -128,7 +129,7 @@ Async<StorageConnection> StorageConnection::open(std::string url, std::function<
 /// theirs on, so that many of them need but a few.
 Async<void> StorageConnection::take_link_or_turn(Node& node) {
   for (;; check_wanted()) {
-    Alarm alarm(std::chrono::steady_clock::now() + 50ms, Pool::instance().mutex, node.changed);
+    std::stop_callback wake(unwanted_, WakeAll{Pool::instance().mutex, node.changed});
     std::unique_lock lock(Pool::instance().mutex);
     link_ = node.take();
     if (link_) {
@@ -136,17 +137,23 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
       co_return;
     }
     if (!std::exchange(node.connecting, true)) co_return;
-    if (!alarm.rung()) co_await node.changed.wait(lock);
+    if (!unwanted_.stop_requested()) co_await node.changed.wait(lock);
+    if (unwanted_.stop_requested()) node.changed.notify_one(lock);  // what has woken this one is for the next
   }
 }
 
-/// A node that takes no more connections does so again as soon as other sessions' queries end.
+/// A node that takes no more connections does so again as soon as other sessions' queries end. It isn't asked all the
+/// time: to refuse one costs it as much as a small query.
 Async<void> StorageConnection::connect_when_there_is_room(Node& node) {
-  for (auto end = std::chrono::steady_clock::now() + longest_wait_for_room; !link_;) {
-    bool connected = co_await connect();
-    if (connected) co_return;
-    if (std::chrono::steady_clock::now() >= end) fail();
-    link_.reset();
+  using Clock = std::chrono::steady_clock;
+  for (auto end = Clock::now() + longest_wait_for_room; !link_;) {
+    if (Clock::now() >= node.full_until) {
+      bool connected = co_await connect();
+      if (connected) co_return;
+      if (Clock::now() >= end) fail();
+      link_.reset();
+      node.full_until = Clock::now() + 200ms;
+    }
     co_await sleep_for(20ms);
     check_wanted();
     std::lock_guard lock(Pool::instance().mutex);
@@ -182,7 +189,7 @@ Async<int> StorageConnection::ready(int events) {
 }
 
 void StorageConnection::check_wanted() const {
-  if (unwanted_ && unwanted_()) throw Error::internal("nobody wants the rows of the storage node any more");
+  if (unwanted_.stop_requested()) throw Error::internal("nobody wants the rows of the storage node any more");
 }
 
 void StorageConnection::fail() const {

@@ -3,9 +3,9 @@
 
 #include <mysql.h>
 
-#include <functional>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <string>
 
 #include "async/async.hpp"
@@ -16,8 +16,8 @@ namespace engine {
 /// rows are left unread: then it is closed.
 class StorageConnection {
  public:
-  /// Whoever waits or reads for long asks `unwanted` now and then, and fails once it says yes.
-  static Async<StorageConnection> open(std::string url, std::function<bool()> unwanted = {});
+  /// Once `unwanted` signals, whoever waits or reads for long fails.
+  static Async<StorageConnection> open(std::string url, std::stop_token unwanted = {});
   /// Closes those that nobody uses.
   static void close_idle();
   StorageConnection(StorageConnection&&) = default;
@@ -52,7 +52,7 @@ class StorageConnection {
   struct Node;
   struct Pool;
 
-  StorageConnection(std::string url, std::function<bool()> unwanted);
+  StorageConnection(std::string url, std::stop_token unwanted);
 
   Async<void> take_link_or_turn(Node& node);
   Async<void> connect_when_there_is_room(Node& node);
@@ -68,7 +68,7 @@ class StorageConnection {
   [[noreturn]] void fail() const;
 
   std::string url_;
-  std::function<bool()> unwanted_;
+  std::stop_token unwanted_;
   std::unique_ptr<Link> link_;
 };
 

@@ -13,7 +13,7 @@ namespace {
 std::mutex mutex;
 std::unordered_map<std::string, int32_t> vortanex_daemon_port_cache;
 
-Async<int32_t> ask_node(std::string url, std::function<bool()> unwanted) {
+Async<int32_t> ask_node(std::string url, std::stop_token unwanted) {
   StorageConnection node = co_await StorageConnection::open(url, unwanted);
   const std::string query = "select @@vortanex_daemon_port";
   co_return co_await node.query_number(query);
@@ -26,7 +26,7 @@ ExecutorPort::ExecutorPort(std::string url) : url_(std::move(url)) {
   if (auto known = vortanex_daemon_port_cache.find(url_); known != vortanex_daemon_port_cache.end())
     port_ = known->second;
   else
-    answer_.emplace(ask_node(url_, [token = unwanted_.get_token()] { return token.stop_requested(); }));
+    answer_.emplace(ask_node(url_, unwanted_.get_token()));
 }
 
 int32_t ExecutorPort::get(const std::function<void()>& meanwhile) {
