@@ -45,17 +45,17 @@ static DataBlock whole(SparseDataBlock block) {
   return DataBlock::from_columns(unwrap_sparse_columns(std::move(block.columns)));
 }
 
-static DataBlock join_result(const PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
-                             const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
-  // The rows of a semi or anti join are outer rows, so a variable needn't name its side.
-  ScalarExecState state = has_inner_columns(type) ? scalar_state(ctx, SlotJoinSparseColumns{outer, inner})
-                                                  : scalar_state(ctx, SlotSparseColumns{outer, &inner});
-  if (other_clauses) {
-    Column passed = evaluate_quals(*other_clauses, state);
-    outer.shrink(passed);
-    inner.shrink(passed);
-  }
-  if (target_list) return DataBlock::from_columns(evaluate(*target_list, state));
+/// The rows of a semi or anti join are outer rows, so a variable needn't name its side.
+static ScalarExecState state_of(const PlanExecuteContext& ctx, JoinType type, const SparseDataBlock& outer,
+                                const SparseDataBlock& inner) {
+  return has_inner_columns(type) ? scalar_state(ctx, SlotJoinSparseColumns{outer, inner})
+                                 : scalar_state(ctx, SlotSparseColumns{outer, &inner});
+}
+
+static DataBlock project_joined(const PlanExecuteContext& ctx, JoinType type,
+                                const std::optional<ExprList>& target_list, SparseDataBlock outer,
+                                SparseDataBlock inner) {
+  if (target_list) return DataBlock::from_columns(evaluate(*target_list, state_of(ctx, type, outer, inner)));
   return has_inner_columns(type) ? DataBlock::from_join(whole(std::move(outer)), whole(std::move(inner)))
                                  : whole(std::move(outer));
 }
@@ -69,14 +69,17 @@ static SparseDataBlock slice(const SparseDataBlock& block, size_t start, size_t 
 
 Async<void> send_join_result(PlanExecuteContext& ctx, JoinType type, const std::optional<Expr>& other_clauses,
                              const std::optional<ExprList>& target_list, SparseDataBlock outer, SparseDataBlock inner) {
+  if (other_clauses) {
+    Column passed = evaluate_quals(*other_clauses, state_of(ctx, type, outer, inner));
+    outer.shrink(passed);
+    inner.shrink(passed);
+  }
   const size_t rows = outer.tuples, most_rows = rows_at_once(ctx, target_list, rows);
   if (most_rows == rows)
-    co_return co_await send(ctx,
-                            join_result(ctx, type, other_clauses, target_list, std::move(outer), std::move(inner)));
+    co_return co_await send(ctx, project_joined(ctx, type, target_list, std::move(outer), std::move(inner)));
   for (size_t start = 0; start < rows; start += most_rows) {
     const size_t count = std::min(most_rows, rows - start);
-    co_await send(ctx, join_result(ctx, type, other_clauses, target_list, slice(outer, start, count),
-                                   slice(inner, start, count)));
+    co_await send(ctx, project_joined(ctx, type, target_list, slice(outer, start, count), slice(inner, start, count)));
   }
 }
 
