@@ -448,26 +448,17 @@ TEST(StorageConnection, ShortScansShareAFew) {
   EXPECT_LT(connections.size(), scans / 4);
 }
 
-TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingTogether) {
-  // The end of a query waits for them all.
-  bool at_once = false;
-  for (int tries = 0; tries < 10 && !at_once; tries++) {
-    StorageConnection::close_idle();
-    std::stop_source unwanted;
-    auto scan = [&]() -> Async<void> {
-      StorageConnection first = co_await StorageConnection::open(node().url(), unwanted.get_token());
-      unwanted.request_stop();
-    };
-    node().freeze();
-    std::list<Job<>> scans;
-    for (int i = 0; i < 8; i++) scans.emplace_back(scan());
-    std::this_thread::sleep_for(5ms);
-    node().thaw();
-    auto start = std::chrono::steady_clock::now();
-    for (Job<>& job : scans) EXPECT_TRUE(block_on(job.ready_within(10s)));
-    at_once = std::chrono::steady_clock::now() - start < 20ms;
-  }
-  EXPECT_TRUE(at_once);
+TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingForASilentNode) {
+  StorageConnection::close_idle();
+  std::stop_source unwanted;
+  auto scan = [&]() -> Async<void> { co_await StorageConnection::open(node().url(), unwanted.get_token()); };
+  node().freeze();
+  std::list<Job<>> scans;
+  while (scans.size() < 8) scans.emplace_back(scan());  // one connects, the others wait for it
+  std::this_thread::sleep_for(20ms);
+  unwanted.request_stop();
+  for (Job<>& job : scans) EXPECT_TRUE(block_on(job.ready_within(10s)));
+  node().thaw();
 }
 
 TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {

@@ -138,7 +138,6 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
     }
     if (!std::exchange(node.connecting, true)) co_return;
     if (!unwanted_.stop_requested()) co_await node.changed.wait(lock);
-    if (unwanted_.stop_requested()) node.changed.notify_one(lock);  // what has woken this one is for the next
   }
 }
 
