@@ -8,8 +8,6 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -17,6 +15,7 @@
 #include <set>
 #include <thread>
 
+#include "fixtures/child.hpp"
 #include "fixtures/resource_limit.hpp"
 #include "testing/comes_true.hpp"
 
@@ -55,14 +54,11 @@ TEST(Async, StartsNoThreadBeforeItsFirstUseSoThatTheHostCanFork) {
   auto answer = []() -> Async<int> { co_return 42; };
   EXPECT_EQ(block_on(answer()), 42);
   EXPECT_EQ(threads_of_process(), before);
-  pid_t child = fork();
-  if (child == 0) {
+  int status = status_of_child([] {
     Channel<int> channel(1);
     spawn([](Sender<int> sender) -> Async<void> { co_await sender.send(7); }(std::move(channel.sender)));
     _exit(*block_on(channel.receiver.next()));
-  }
-  int status;
-  waitpid(child, &status, 0);
+  });
   EXPECT_EQ(WEXITSTATUS(status), 7);
 }
 
@@ -86,8 +82,7 @@ TEST(Async, AThreadWithoutRoomForItsFirstMemoryDoesNotEndTheProcess) {
   };
   auto look_a_name_up = [] { block_on(look_up("localhost", "1").next()); };
   auto try_within = [](rlim_t mib, auto work) {
-    pid_t child = fork();
-    if (child == 0) {
+    int status = status_of_child([&] {
       size_t pages = 0;
       std::ifstream("/proc/self/statm") >> pages;
       ResourceLimit addresses(RLIMIT_AS, pages * getpagesize() + (mib << 20));
@@ -95,10 +90,7 @@ TEST(Async, AThreadWithoutRoomForItsFirstMemoryDoesNotEndTheProcess) {
         work();
       } catch (const std::exception&) {  // no room for a thread
       }
-      _exit(0);
-    }
-    int status;
-    waitpid(child, &status, 0);
+    });
     EXPECT_EQ(status, 0) << mib << " MiB";
   };
   for (rlim_t mib : {520, 560, 600, 640, 680}) try_within(mib, allocate_on_every_thread);  // the stacks alone take 512
@@ -110,8 +102,7 @@ TEST(Async, AnAlarmRingsWithoutMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "the sanitizers need more addresses than any limit leaves";
 #endif
-  pid_t child = fork();
-  if (child == 0) {
+  int status = status_of_child([] {
     block_on(sleep_for(1ms));  // the clock has its thread
     Job<> busy([]() -> Async<void> {
       Job<> sleeper(sleep_for(30ms), start);
@@ -120,10 +111,7 @@ TEST(Async, AnAlarmRingsWithoutMemory) {
       co_await sleeper.result();
     }());
     block_on(busy.result());
-    _exit(0);
-  }
-  int status;
-  waitpid(child, &status, 0);
+  });
   EXPECT_EQ(status, 0);
 }
 

@@ -4,12 +4,11 @@
 #include <malloc.h>
 #include <poll.h>
 #include <sys/timerfd.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <thread>
 
 #include "async/socket.hpp"
+#include "engine/tests/fixtures/child.hpp"
 #include "engine/tests/fixtures/resource_limit.hpp"
 
 using namespace engine;
@@ -19,8 +18,7 @@ TEST(Threads, WakeSomebodyForTheFirstTimeWithoutMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "the sanitizers need more addresses than any limit leaves";
 #endif
-  pid_t child = fork();
-  if (child == 0) {
+  int status = status_of_child([] {
     block_on([]() -> Async<void> { co_return; }());  // this thread isn't new to it
     mallopt(M_ARENA_MAX, 1);                         // else each thread has memory of its own in reserve
     int timer = timerfd_create(CLOCK_MONOTONIC, 0);
@@ -33,9 +31,6 @@ TEST(Threads, WakeSomebodyForTheFirstTimeWithoutMemory) {
     void* volatile taken = nullptr;  // or the compiler would leave it out
     for (size_t size = 1 << 20; size >= 8; size -= taken ? 0 : size > 2048 ? size / 2 : 8) taken = malloc(size);
     block_on(std::move(rings));
-    _exit(0);
-  }
-  int status;
-  waitpid(child, &status, 0);
+  });
   EXPECT_EQ(status, 0);
 }
