@@ -60,7 +60,7 @@ MYSQL_RES* run_sql(MYSQL* connection, const char* sql) {
   auto* end = static_cast<MemoryContextCallback*>(palloc0(sizeof(MemoryContextCallback)));
   if (mysql_query(connection, sql)) report(mysql_error(connection));
   MYSQL_RES* answer = mysql_store_result(connection);
-  if (!answer && mysql_field_count(connection) > 0) report(mysql_error(connection));
+  if (!answer && mysql_errno(connection)) report(mysql_error(connection));
   end->func = [](void* result) { mysql_free_result(static_cast<MYSQL_RES*>(result)); };
   end->arg = answer;
   MemoryContextRegisterResetCallback(CurrentMemoryContext, end);

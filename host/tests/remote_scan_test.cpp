@@ -5,10 +5,14 @@
 
 #include <algorithm>
 #include <array>
+#include <future>
 
 #include "testing/cluster/cluster.hpp"
+#include "testing/comes_true.hpp"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class RemoteScan : public testing::Test {
  protected:
@@ -138,6 +142,37 @@ TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
   session.run("ROLLBACK TO before");
   EXPECT_EQ(session.value(count), "4");
   session.run("COMMIT");
+}
+
+TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
+  Session& session = cluster->session;
+  const StorageNode& node = cluster->shard(1).node;
+  session.run("CREATE TABLE unfinished (id int, t text)");
+  cluster->place("unfinished", {1});
+  // The first row is long enough to be sent at once, and the second one never comes.
+  node.run(
+      "USE public; DROP TABLE unfinished; CREATE VIEW unfinished AS "
+      "SELECT seq AS id, IF(seq = 1, REPEAT('x', 100000), SLEEP(3600)) AS t FROM seq_1_to_2");
+  auto error_of = [&](const std::string& statements) -> std::string {
+    try {
+      return std::to_string(session.run(statements).rows.size()) + " rows";
+    } catch (const SqlError& error) {
+      return error.what();
+    }
+  };
+  const std::string query = "SELECT id, t FROM unfinished";
+  std::future<std::string> lost = std::async(std::launch::async, error_of, query);
+  EXPECT_TRUE(comes_true([&] {
+    try {
+      node.run("SELECT max(id) INTO @id FROM information_schema.processlist WHERE state = 'User sleep'; KILL @id");
+    } catch (const std::runtime_error&) {
+      // It isn't there yet.
+    }
+    return lost.wait_for(0s) == std::future_status::ready;
+  }));
+  EXPECT_EQ(lost.get(), "storage node: Lost connection to server during query");
+  EXPECT_EQ(error_of("SET statement_timeout = 100; " + query), "canceling statement due to statement timeout");
+  session.run("RESET statement_timeout");
 }
 
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
