@@ -15,8 +15,9 @@ extern "C" {
 static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
   constexpr int look_every_ms = 50;
   pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
-  while (poll(&wanted, 1, look_every_ms) <= 0)
-    if (QueryCancelPending || ProcDiePending) return 0;
+  do {
+    if (QueryCancelPending || ProcDiePending) return 0;  // looked at first: a long answer may come without a pause
+  } while (poll(&wanted, 1, look_every_ms) <= 0);
   return 1;
 }
 
