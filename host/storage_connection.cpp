@@ -1,7 +1,9 @@
 #include "host/storage_connection.h"
 
+#include <errmsg.h>
 #include <mysql.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 extern "C" {
 #include <postgres.h>
@@ -56,12 +58,18 @@ void start_transaction(MYSQL* connection) {
 
 bool commit_transaction(MYSQL* connection) { return !in_transaction(connection) || mysql_commit(connection) == 0; }
 
+[[noreturn]] static void fail(MYSQL* connection) {
+  // Without memory the library leaves the rest of an answer unread, and the next statement would take it for its own.
+  if (mysql_errno(connection) == CR_OUT_OF_MEMORY) shutdown(mysql_get_socket(connection), SHUT_RDWR);
+  report(mysql_error(connection));
+}
+
 MYSQL_RES* run_sql(MYSQL* connection, const char* sql) {
   // Allocated first: nothing may jump while the answer has no owner.
   auto* end = static_cast<MemoryContextCallback*>(palloc0(sizeof(MemoryContextCallback)));
-  if (mysql_query(connection, sql)) report(mysql_error(connection));
+  if (mysql_query(connection, sql)) fail(connection);
   MYSQL_RES* answer = mysql_store_result(connection);
-  if (!answer && mysql_errno(connection)) report(mysql_error(connection));
+  if (!answer && mysql_errno(connection)) fail(connection);
   end->func = [](void* result) { mysql_free_result(static_cast<MYSQL_RES*>(result)); };
   end->arg = answer;
   MemoryContextRegisterResetCallback(CurrentMemoryContext, end);
