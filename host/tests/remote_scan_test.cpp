@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 class RemoteScan : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\n"});
+    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n"});
     cluster->session.run(R"sql(
       CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
       CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
@@ -173,6 +173,23 @@ TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
   EXPECT_EQ(lost.get(), "storage node: Lost connection to server during query");
   EXPECT_EQ(error_of("SET statement_timeout = 100; " + query), "canceling statement due to statement timeout");
   session.run("RESET statement_timeout");
+}
+
+TEST_F(RemoteScan, ATransactionEndsOnTheNodesWhenItIsPrepared) {
+  Session& session = cluster->session;
+  const StorageNode& node = cluster->shard(1).node;
+  session.run("CREATE TABLE growing (id int PRIMARY KEY); INSERT INTO growing VALUES (1)");
+  cluster->place("growing", {1});
+  node.run("ALTER TABLE public.growing ENGINE = InnoDB");  // which has snapshots
+  const std::string count = "SELECT count(*) FROM growing";
+  // A motion starts a transaction on the node, where the server's own scan then reads too.
+  session.run("BEGIN; SET LOCAL extension.enable_custom_planner = on; SET LOCAL net_motion_penalty = 0; " + count +
+              "; SET LOCAL extension.enable_custom_planner = off; " + count);
+  node.run("INSERT INTO public.growing VALUES (2)");
+  EXPECT_EQ(session.value(count), "1");
+  session.run("PREPARE TRANSACTION 'prepared'");
+  EXPECT_EQ(session.value(count), "2");
+  session.run("COMMIT PREPARED 'prepared'");
 }
 
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
