@@ -2,8 +2,11 @@
 
 #include <errmsg.h>
 #include <mysql.h>
+#include <mysqld_error.h>
 #include <poll.h>
 #include <sys/socket.h>
+
+#include <chrono>
 
 extern "C" {
 #include <postgres.h>
@@ -32,16 +35,23 @@ static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) 
 static bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
 
 MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
-  MYSQL* connection = mysql_init(nullptr);
-  mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-  mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
-  mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
-  unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
-  mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
-  if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
-  const char* message = pstrdup(mysql_error(connection));
-  mysql_close(connection);
-  report(message);
+  using Clock = std::chrono::steady_clock;
+  // A full node has room again as soon as other sessions' queries end.
+  for (auto end = Clock::now() + std::chrono::seconds(15);;) {
+    MYSQL* connection = mysql_init(nullptr);
+    mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
+    mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
+    unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
+    mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
+    if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
+    bool full = mysql_errno(connection) == ER_CON_COUNT_ERROR;
+    const char* message = pstrdup(mysql_error(connection));
+    mysql_close(connection);
+    if (!full || Clock::now() >= end) report(message);
+    pg_usleep(200'000);  // a signal ends it
+    CHECK_FOR_INTERRUPTS();
+  }
 }
 
 void disconnect(MYSQL* connection) { mysql_close(connection); }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <future>
+#include <list>
 
 #include "testing/cluster/cluster.hpp"
 #include "testing/comes_true.hpp"
@@ -190,6 +191,25 @@ TEST_F(RemoteScan, ATransactionEndsOnTheNodesWhenItIsPrepared) {
   session.run("PREPARE TRANSACTION 'prepared'");
   EXPECT_EQ(session.value(count), "2");
   session.run("COMMIT PREPARED 'prepared'");
+}
+
+TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
+  cluster->session.run("CREATE TABLE crowded (id int)");
+  cluster->place("crowded", {2});
+  cluster->shard(2).node.run("SET GLOBAL max_connections = 10");
+  const std::string query = "SELECT id FROM crowded";
+  std::list<Session> sessions;  // each keeps its connection
+  std::string error;
+  while (error.empty()) {
+    try {
+      sessions.emplace_back(cluster->server.address()).run("SET statement_timeout = 300; " + query);
+    } catch (const SqlError& full) {
+      error = full.what();
+    }
+  }
+  EXPECT_EQ(error, "canceling statement due to statement timeout");
+  sessions.clear();
+  EXPECT_NO_THROW(cluster->session.run(query));
 }
 
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
