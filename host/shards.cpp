@@ -42,9 +42,9 @@ void drop(Connection** link) {
 
 /// Ends the transactions on the nodes with the session's. One that can't be committed has only read.
 void end_transactions(XactEvent event, void*) {
-  if (event != XACT_EVENT_COMMIT && event != XACT_EVENT_ABORT) return;
+  if (event != XACT_EVENT_COMMIT && event != XACT_EVENT_PREPARE && event != XACT_EVENT_ABORT) return;
   for (Connection** link = &connections; *link;) {
-    if (event == XACT_EVENT_COMMIT && commit_transaction((*link)->conn))
+    if (event != XACT_EVENT_ABORT && commit_transaction((*link)->conn))
       link = &(*link)->next;
     else
       drop(link);

@@ -1,7 +1,12 @@
 #include "host/storage_connection.h"
 
+#include <errmsg.h>
 #include <mysql.h>
+#include <mysqld_error.h>
 #include <poll.h>
+#include <sys/socket.h>
+
+#include <chrono>
 
 extern "C" {
 #include <postgres.h>
@@ -15,8 +20,9 @@ extern "C" {
 static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
   constexpr int look_every_ms = 50;
   pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
-  while (poll(&wanted, 1, look_every_ms) <= 0)
-    if (QueryCancelPending || ProcDiePending) return 0;
+  do {
+    if (QueryCancelPending || ProcDiePending) return 0;  // looked at first: a long answer may come without a pause
+  } while (poll(&wanted, 1, look_every_ms) <= 0);
   return 1;
 }
 
@@ -29,16 +35,23 @@ static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) 
 static bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
 
 MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
-  MYSQL* connection = mysql_init(nullptr);
-  mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-  mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
-  mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
-  unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
-  mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
-  if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
-  const char* message = pstrdup(mysql_error(connection));
-  mysql_close(connection);
-  report(message);
+  using Clock = std::chrono::steady_clock;
+  // A full node has room again as soon as other sessions' queries end.
+  for (auto end = Clock::now() + std::chrono::seconds(15);;) {
+    MYSQL* connection = mysql_init(nullptr);
+    mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
+    mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
+    unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
+    mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
+    if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
+    bool full = mysql_errno(connection) == ER_CON_COUNT_ERROR;
+    const char* message = pstrdup(mysql_error(connection));
+    mysql_close(connection);
+    if (!full || Clock::now() >= end) report(message);
+    pg_usleep(200'000);  // a signal ends it
+    CHECK_FOR_INTERRUPTS();
+  }
 }
 
 void disconnect(MYSQL* connection) { mysql_close(connection); }
@@ -55,12 +68,18 @@ void start_transaction(MYSQL* connection) {
 
 bool commit_transaction(MYSQL* connection) { return !in_transaction(connection) || mysql_commit(connection) == 0; }
 
+[[noreturn]] static void fail(MYSQL* connection) {
+  // Without memory the library leaves the rest of an answer unread, and the next statement would take it for its own.
+  if (mysql_errno(connection) == CR_OUT_OF_MEMORY) shutdown(mysql_get_socket(connection), SHUT_RDWR);
+  report(mysql_error(connection));
+}
+
 MYSQL_RES* run_sql(MYSQL* connection, const char* sql) {
   // Allocated first: nothing may jump while the answer has no owner.
   auto* end = static_cast<MemoryContextCallback*>(palloc0(sizeof(MemoryContextCallback)));
-  if (mysql_query(connection, sql)) report(mysql_error(connection));
+  if (mysql_query(connection, sql)) fail(connection);
   MYSQL_RES* answer = mysql_store_result(connection);
-  if (!answer && mysql_field_count(connection) > 0) report(mysql_error(connection));
+  if (!answer && mysql_errno(connection)) fail(connection);
   end->func = [](void* result) { mysql_free_result(static_cast<MYSQL_RES*>(result)); };
   end->arg = answer;
   MemoryContextRegisterResetCallback(CurrentMemoryContext, end);

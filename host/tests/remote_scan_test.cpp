@@ -5,15 +5,20 @@
 
 #include <algorithm>
 #include <array>
+#include <future>
+#include <list>
 
 #include "testing/cluster/cluster.hpp"
+#include "testing/comes_true.hpp"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class RemoteScan : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\n"});
+    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n"});
     cluster->session.run(R"sql(
       CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
       CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
@@ -138,6 +143,73 @@ TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
   session.run("ROLLBACK TO before");
   EXPECT_EQ(session.value(count), "4");
   session.run("COMMIT");
+}
+
+TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
+  Session& session = cluster->session;
+  const StorageNode& node = cluster->shard(1).node;
+  session.run("CREATE TABLE unfinished (id int, t text)");
+  cluster->place("unfinished", {1});
+  // The first row is long enough to be sent at once, and the second one never comes.
+  node.run(
+      "USE public; DROP TABLE unfinished; CREATE VIEW unfinished AS "
+      "SELECT seq AS id, IF(seq = 1, REPEAT('x', 100000), SLEEP(3600)) AS t FROM seq_1_to_2");
+  auto error_of = [&](const std::string& statements) -> std::string {
+    try {
+      return std::to_string(session.run(statements).rows.size()) + " rows";
+    } catch (const SqlError& error) {
+      return error.what();
+    }
+  };
+  const std::string query = "SELECT id, t FROM unfinished";
+  std::future<std::string> lost = std::async(std::launch::async, error_of, query);
+  EXPECT_TRUE(comes_true([&] {
+    try {
+      node.run("SELECT max(id) INTO @id FROM information_schema.processlist WHERE state = 'User sleep'; KILL @id");
+    } catch (const std::runtime_error&) {
+      // It isn't there yet.
+    }
+    return lost.wait_for(0s) == std::future_status::ready;
+  }));
+  EXPECT_EQ(lost.get(), "storage node: Lost connection to server during query");
+  EXPECT_EQ(error_of("SET statement_timeout = 100; " + query), "canceling statement due to statement timeout");
+  session.run("RESET statement_timeout");
+}
+
+TEST_F(RemoteScan, ATransactionEndsOnTheNodesWhenItIsPrepared) {
+  Session& session = cluster->session;
+  const StorageNode& node = cluster->shard(1).node;
+  session.run("CREATE TABLE growing (id int PRIMARY KEY); INSERT INTO growing VALUES (1)");
+  cluster->place("growing", {1});
+  node.run("ALTER TABLE public.growing ENGINE = InnoDB");  // which has snapshots
+  const std::string count = "SELECT count(*) FROM growing";
+  // A motion starts a transaction on the node, where the server's own scan then reads too.
+  session.run("BEGIN; SET LOCAL extension.enable_custom_planner = on; SET LOCAL net_motion_penalty = 0; " + count +
+              "; SET LOCAL extension.enable_custom_planner = off; " + count);
+  node.run("INSERT INTO public.growing VALUES (2)");
+  EXPECT_EQ(session.value(count), "1");
+  session.run("PREPARE TRANSACTION 'prepared'");
+  EXPECT_EQ(session.value(count), "2");
+  session.run("COMMIT PREPARED 'prepared'");
+}
+
+TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
+  cluster->session.run("CREATE TABLE crowded (id int)");
+  cluster->place("crowded", {2});
+  cluster->shard(2).node.run("SET GLOBAL max_connections = 10");
+  const std::string query = "SELECT id FROM crowded";
+  std::list<Session> sessions;  // each keeps its connection
+  std::string error;
+  while (error.empty()) {
+    try {
+      sessions.emplace_back(cluster->server.address()).run("SET statement_timeout = 300; " + query);
+    } catch (const SqlError& full) {
+      error = full.what();
+    }
+  }
+  EXPECT_EQ(error, "canceling statement due to statement timeout");
+  sessions.clear();
+  EXPECT_NO_THROW(cluster->session.run(query));
 }
 
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
