@@ -153,6 +153,38 @@ TEST(Async, OnlyWhoHasWorkForTwoGetsASecondThread) {
   EXPECT_TRUE(comes_true([] { return threads_of_two(2, 20ms).size() == 2; }));
 }
 
+/// A coroutine that waits until the sender is used.
+static Sender<int> who_waits() {
+  Channel<int> channel(1);
+  start([](Receiver<int> start) -> Async<void> { co_await start.next(); }(std::move(channel.receiver)));
+  return channel.sender;
+}
+
+TEST(Async, WhoIsQueuedWaitsForNoBusyThreadWhileOthersSleep) {
+  auto work = [](std::atomic<bool>& ran) -> Async<void> {
+    spawn([]() -> Async<void> { co_return; }());  // so another thread comes
+    co_await who_waits().send(1);
+    std::this_thread::sleep_for(1ms);  // it may take who has been woken here, too
+    spawn([](std::atomic<bool>& ran) -> Async<void> {
+      ran = true;
+      co_return;
+    }(ran));
+    EXPECT_TRUE(comes_true([&] { return ran.load(); }));
+  };
+  std::atomic<bool> ran = false;
+  block_on(work(ran));
+}
+
+TEST(Async, WhoHasAnotherRunStandsStillForNobodyElse) {
+  auto work = []() -> Async<std::thread::id> {
+    Job<std::thread::id> stranger([]() -> Async<std::thread::id> { co_return std::this_thread::get_id(); }());
+    co_await who_waits().send(1);
+    let_it_run();
+    co_return co_await stranger.result();
+  };
+  for (int round = 0; round < 1000; round++) ASSERT_NE(block_on(work()), std::this_thread::get_id()) << round;
+}
+
 TEST(Async, WorkersTakeNoSignals) {
   Channel<bool> answer(1);
   spawn([](Sender<bool> sender) -> Async<void> {

@@ -5,9 +5,9 @@
 //
 // They share one queue. Waking a sleeping thread takes longer than many coroutines run between two waits. So no more
 // than two are on their way at once, and one that finds more than it takes has another one follow. And a thread whose
-// coroutine hands something over to another one promises to run that next: most often the first one then waits for an
-// answer. Should it go on instead, its next item has another thread woken. So two that talk to each other stay on one
-// thread, and two with work for both get two.
+// coroutine hands something over to another one keeps that one in hand, to run it next: most often the first one then
+// waits for an answer. Should it go on instead, its next item has the other one queued. So two that talk to each other
+// stay on one thread, and two with work for both get two.
 //
 // The host's thread does the same while it blocks, for a moment. A small query never leaves it.
 
@@ -101,28 +101,24 @@ void run(std::coroutine_handle<> coroutine) {
   for (next = coroutine; next;) std::exchange(next, nullptr).resume();
 }
 
-/// Whether this thread looks at the queue once its coroutine waits.
-enum class Return {
-  Never,
-  Open,
-  Promised,  // it is the one that is on its way to a queued coroutine
-};
-thread_local Return return_of_this_thread = Return::Never;
+thread_local bool runs_others = false;            // once the coroutine that runs here waits
+thread_local QueuedCoroutine* in_hand = nullptr;  // what this thread then runs first; nobody else sees it
+thread_local bool holds_up_another = false;       // the coroutine that runs here: see `run_inside`
 
-thread_local bool holds_up_another = false;  // the coroutine that runs here: see `run_inside`
+std::coroutine_handle<> take_in_hand() { return std::exchange(in_hand, nullptr)->coroutine; }
 
 }  // namespace
 
-/// A thread that waits for work of its own. Until that can go on, it keeps its promises to the pool.
+/// A thread that waits for work of its own. Until that can go on, it runs what it has in hand.
 class BlockedThread {
  public:
   static thread_local BlockedThread *current,  // whose own work runs on this thread
-      *helping;                                // who runs what it has promised to
+      *helping;                                // who runs what it has in hand
 
   void run_until_done(std::coroutine_handle<> coroutine, Interrupt interrupt) {
     interrupted_ = interrupt.pending;
     for (run(coroutine); !coroutine.done(); run(ready_.exchange(nullptr))) {
-      keep_promises();
+      help();
       if (std::exchange(woken_here_, false) || bell_.wait(interrupted_)) continue;
       interrupt.give_up.request_stop();
       interrupted_ = nullptr;
@@ -144,12 +140,12 @@ class BlockedThread {
 
   /// Whether the socket gets ready while this thread has nothing else to do.
   bool wait_for_socket(int socket, short events, std::chrono::nanoseconds time) const {
-    bool idle = return_of_this_thread == Return::Open && !holds_up_another && !awake();
+    bool idle = !in_hand && !holds_up_another && !awake();
     return idle && bell_.wait_for({socket, events, 0}, time, interrupted_);
   }
 
  private:
-  void keep_promises();
+  void help();
   bool awake() const { return ready_.load() != nullptr; }
 
   std::chrono::steady_clock::time_point end_of_help_;
@@ -205,48 +201,21 @@ class Pool {
     return pool;
   }
 
-  /// Needs no memory, unless to start another thread, which isn't a must. If it `can_wait` until the coroutine that
-  /// runs here does, this thread may promise to take it.
-  void add(QueuedCoroutine& ready, bool can_wait) {
+  /// Needs no memory, unless to start another thread, which isn't a must.
+  void add(QueuedCoroutine& ready) {
     std::unique_lock lock(mutex_);
     ready_.push(ready);
-    if (somebody_comes()) return;
-    if (can_wait && return_of_this_thread == Return::Open) {
-      return_of_this_thread = Return::Promised;
-      promised_++;
-      return;
-    }
-    send_somebody(lock);
-  }
-
-  /// Has another thread keep this one's promise.
-  void pass_promise_on() {
-    std::unique_lock lock(mutex_);
-    end_promise();
     if (!somebody_comes()) send_somebody(lock);
-  }
-
-  /// The coroutine that this thread has promised to run, unless another one has come first.
-  std::coroutine_handle<> take_promised() {
-    std::lock_guard lock(mutex_);
-    end_promise();
-    return ready_.size() > 0 ? pop() : nullptr;
   }
 
  private:
   /// Whether all that is queued will be taken.
-  bool somebody_comes() const { return waking_ == most_waking || ready_.size() <= promised_ + waking_; }
+  bool somebody_comes() const { return waking_ == most_waking || ready_.size() <= waking_; }
 
   void send_somebody(std::unique_lock<std::mutex>& lock) {
     if (!idle_.empty()) return wake_one(lock);
     crowded.store(true, std::memory_order_relaxed);
     grow(lock);
-  }
-
-  void end_promise() {
-    if (return_of_this_thread != Return::Promised) return;
-    return_of_this_thread = Return::Open;
-    promised_--;
   }
 
   std::coroutine_handle<> pop() {
@@ -308,7 +277,7 @@ class Pool {
 
   void live() {
     never_preempt();
-    return_of_this_thread = Return::Open;
+    runs_others = true;
     run(take_first());
     for (Semaphore woken;;) run(take(woken));
   }
@@ -320,8 +289,8 @@ class Pool {
   }
 
   std::coroutine_handle<> take(Semaphore& woken) {
+    if (in_hand) return take_in_hand();
     std::unique_lock lock(mutex_);
-    end_promise();
     if (ready_.size() > 0) return pop();
     idle_.push_back(&woken);
     lock.unlock();
@@ -338,7 +307,6 @@ class Pool {
   CoroutineQueue ready_;
   std::vector<Semaphore*> idle_;  // of sleeping threads
   size_t waking_ = 0;             // threads that have been woken or started, and haven't looked at the queue yet
-  size_t promised_ = 0;           // queued coroutines that busy threads have promised to take
 };
 
 /// A coroutine that nobody waits for.
@@ -365,12 +333,11 @@ Detached run_alone(Async<void> work) {
 
 }  // namespace
 
-void BlockedThread::keep_promises() {
+void BlockedThread::help() {
   current = nullptr;
   helping = this;
   end_of_help_ = std::chrono::steady_clock::now() + 1ms;
-  while (return_of_this_thread == Return::Promised && !has_helped_enough())
-    if (auto coroutine = Pool::instance().take_promised()) run(coroutine);
+  while (in_hand && !has_helped_enough()) run(take_in_hand());
   hurry();
   helping = nullptr;
   current = this;
@@ -383,12 +350,14 @@ Sleeper::Sleeper(std::coroutine_handle<> coroutine) : coroutine_{coroutine}, hom
 void Sleeper::wake(bool can_wait) {
   if (home_)
     home_->wake(coroutine_.coroutine);
+  else if (can_wait && runs_others && !in_hand && !crowded.load(std::memory_order_relaxed))
+    in_hand = &coroutine_;
   else
-    Pool::instance().add(coroutine_, can_wait);
+    Pool::instance().add(coroutine_);
 }
 
 void hurry() {
-  if (return_of_this_thread == Return::Promised) Pool::instance().pass_promise_on();
+  if (in_hand) Pool::instance().add(*std::exchange(in_hand, nullptr));
 }
 
 bool GiveWay::wanted() noexcept {
@@ -398,14 +367,14 @@ bool GiveWay::wanted() noexcept {
 
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   // Somebody may already block this thread and have the coroutine helped along. He would miss his bell.
-  if (return_of_this_thread != Return::Never) fault("a coroutine blocks its thread");
+  if (runs_others) fault("a coroutine blocks its thread");
   BlockedThread thread;
-  return_of_this_thread = Return::Open;
+  runs_others = true;
   BlockedThread::current = &thread;
   thread.run_until_done(coroutine, std::move(interrupt));
   BlockedThread::current = nullptr;
   hurry();
-  return_of_this_thread = Return::Never;
+  runs_others = false;
 }
 
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {
@@ -424,8 +393,7 @@ static void run_inside(std::coroutine_handle<> coroutine) {
 }
 
 void let_it_run() {
-  if (return_of_this_thread != Return::Promised) return;
-  if (auto coroutine = Pool::instance().take_promised()) run_inside(coroutine);
+  if (in_hand) run_inside(take_in_hand());
 }
 
 void start(Async<void> work) {
@@ -433,6 +401,6 @@ void start(Async<void> work) {
   run_inside(run_alone(std::move(work)).coroutine);
 }
 
-void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start, false); }
+void spawn(Async<void> work) { Pool::instance().add(run_alone(std::move(work)).coroutine.promise().start); }
 
 }  // namespace engine
