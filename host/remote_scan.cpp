@@ -41,8 +41,60 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
 }
 
 constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
+
+// ---- costs ----
+
 constexpr Cost statement_cost = 10;  // of sending one to a storage node and waiting for its answer
-constexpr Cost byte_cost = 0.001;    // of the way over the network
+constexpr Cost byte_cost = 0.01;     // of a row, on its way as texts
+
+/// The restrictions that the storage node checks. The others stay with the server, which gets all rows that these
+/// leave.
+List* restrictions_at_node(const RelOptInfo* rel, Oid relation) {
+  List* checked = NIL;
+  ListCell* cell;
+  foreach (cell, rel->baserestrictinfo)
+    if (node_checks(rel->relid, relation, reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause)))
+      checked = lappend(checked, lfirst(cell));
+  return checked;
+}
+
+/// The restrictions that bound an index: those on single columns of it, if the first one is among these.
+List* bounds_of(const IndexOptInfo* index, List* restrictions) {
+  List* bounds = NIL;
+  bool bounds_first_column = false;
+  ListCell* cell;
+  foreach (cell, restrictions) {
+    Bitmapset* columns = nullptr;
+    pull_varattnos(reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause), index->rel->relid, &columns);
+    int column;
+    if (!bms_get_singleton_member(columns, &column)) continue;
+    const int *keys = index->indexkeys, *end = keys + index->nkeycolumns,
+              *key = std::find(keys, end, column + FirstLowInvalidHeapAttributeNumber);
+    if (key != end) bounds = lappend(bounds, lfirst(cell));
+    bounds_first_column |= key == keys;
+  }
+  return bounds_first_column ? bounds : NIL;
+}
+
+/// A node has the table's indexes too, and finds the best way by itself. If the index doesn't hold all that is asked
+/// for, each row has to be fetched by its key.
+Cost cost_at_node(PlannerInfo* root, RelOptInfo* rel, List* restrictions, const Path* whole_table) {
+  Cost least = whole_table->total_cost;
+  ListCell* cell;
+  foreach (cell, rel->indexlist) {
+    IndexOptInfo* index = lfirst_node(IndexOptInfo, cell);
+    List* bounds = bounds_of(index, restrictions);
+    if (!bounds) continue;
+    double share = clauselist_selectivity(root, bounds, 0, JOIN_INNER, nullptr);
+    Cost cost = share * (whole_table->total_cost - whole_table->startup_cost);
+    if (!check_index_only(root, rel, index))
+      cost += random_page_cost * index_pages_fetched(share * rel->tuples, rel->pages, index->pages, root);
+    least = std::min(least, cost);
+  }
+  return least;
+}
+
+// ---- the offer ----
 
 bool needs_own_rows(const RelOptInfo* rel, const RangeTblEntry* rte) {
   if (rte->tablesample) return true;
@@ -58,20 +110,16 @@ void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (rel->fdwroutine) return;  // a foreign table has its server in the shard's place
   if (answer_from_copy || needs_own_rows(rel, rte)) return;
   RemotePath* path = reinterpret_cast<RemotePath*>(newNode(sizeof(RemotePath), T_RemotePath));
-  path->path = *create_seqscan_path(root, rel, rel->lateral_relids, 0);
+  const Path* whole_table = create_seqscan_path(root, rel, rel->lateral_relids, 0);
+  path->path = *whole_table;
   path->path.type = T_CustomPath;
   path->path.pathtype = T_CustomScan;
   path->path.parallel_safe = false;
-  // The node has the same indexes, and finds the best way by itself.
-  Cost at_node = path->path.total_cost;
-  ListCell* cell;
-  foreach (cell, rel->pathlist) {
-    Path* own = static_cast<Path*>(lfirst(cell));
-    if (!own->param_info) at_node = std::min(at_node, own->total_cost);
-  }
+  List* checked = restrictions_at_node(rel, rte->relid);
+  double rows_sent = clauselist_selectivity(root, checked, 0, JOIN_INNER, nullptr) * rel->tuples;
   path->path.startup_cost = statement_cost;
-  path->path.total_cost =
-      statement_cost + at_node + (cpu_tuple_cost + byte_cost * rel->reltarget->width) * path->path.rows;
+  path->path.total_cost = statement_cost + cost_at_node(root, rel, checked, whole_table) +
+                          (cpu_tuple_cost + byte_cost * rel->reltarget->width) * rows_sent;
   path->flags = CUSTOMPATH_SUPPORT_PROJECTION | RemotePath::flag;
   path->methods = &path_methods;
   rel->pathlist = rel->partial_pathlist = NIL;

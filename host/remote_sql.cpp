@@ -5,6 +5,7 @@
 
 extern "C" {
 #include <utils/datetime.h>
+#include <utils/fmgroids.h>
 #include <utils/json.h>
 }
 
@@ -50,16 +51,32 @@ bool node_knows(Oid type, std::string_view text) {
   return year >= 1 && year <= last_year && !text.ends_with("BC");
 }
 
+/// The elements of an array, as they stand in IN (...). SQL has no empty list, but nothing equals NULL either.
+const char* list_of(Datum array) {
+  Datum list = OidFunctionCall3(F_ARRAY_TO_STRING_ANYARRAY_TEXT_TEXT, array, CStringGetTextDatum(", "),
+                                CStringGetTextDatum("NULL"));
+  const char* elements = TextDatumGetCString(list);
+  return *elements ? elements : "NULL";
+}
+
 /// False for a value that nodes don't know.
 bool append_value(StringInfo out, Oid type, Datum value, bool isnull) {
   if (isnull) {
     appendStringInfoString(out, "NULL");
     return true;
   }
+  if (type_is_array(type)) {
+    appendStringInfoString(out, list_of(value));
+    return true;
+  }
   const char* text = text_of(type, value);
   bool number = is_integer(type) || type == FLOAT8OID || type == NUMERICOID;
   appendStringInfo(out, number ? "%s" : "'%s'", text);
   return node_knows(type, text);
+}
+
+bool append_constant(StringInfo out, const Const* constant) {
+  return append_value(out, constant->consttype, constant->constvalue, constant->constisnull);
 }
 
 // ---- conditions ----
@@ -87,6 +104,13 @@ void append_column(Sql* sql, const Var* column) {
   appendStringInfoString(&sql->text, make_qualified_name(InvalidOid, nullptr, name));
 }
 
+/// What the server computes when the scan runs.
+void append_parameter(Sql* sql, Node* expr) {
+  sql->locations = lappend_int(sql->locations, sql->text.len);
+  sql->params = lappend(sql->params, copyObjectImpl(expr));
+  appendStringInfoChar(&sql->text, '?');
+}
+
 /// One of the server's own comparisons.
 bool is_comparison(const OpExpr* op) {
   if (op->opno >= FirstNormalObjectId || list_length(op->args) != 2) return false;
@@ -94,13 +118,19 @@ bool is_comparison(const OpExpr* op) {
   return name && strstr(" < <= = <> >= > ", psprintf(" %s ", name));
 }
 
+/// `column` IN (...), with integers that are known when the scan runs.
+bool is_in_list(const ScalarArrayOpExpr* op) {
+  Node *column = static_cast<Node*>(linitial(op->args)), *list = static_cast<Node*>(lsecond(op->args));
+  return op->useOr && op->opno < FirstNormalObjectId && strcmp(get_opname(op->opno), "=") == 0 && IsA(column, Var) &&
+         is_integer(get_element_type(exprType(list))) && !contain_var_clause(list) && !contain_volatile_functions(list);
+}
+
 /// False where the storage node can't compute it; what has been written then is void.
 bool append_condition(Sql* sql, Node* expr) {
   switch (nodeTag(expr)) {
     case T_Const: {
       const Const* constant = reinterpret_cast<Const*>(expr);
-      return compares_alike(constant->consttype) &&
-             append_value(&sql->text, constant->consttype, constant->constvalue, constant->constisnull);
+      return compares_alike(constant->consttype) && append_constant(&sql->text, constant);
     }
     case T_Var:
       if (Var* column = reinterpret_cast<Var*>(expr); column->varno == int(sql->relid)) {
@@ -109,9 +139,7 @@ bool append_condition(Sql* sql, Node* expr) {
       }
       [[fallthrough]];  // of an outer relation: a parameter when the scan runs
     case T_Param:
-      sql->locations = lappend_int(sql->locations, sql->text.len);
-      sql->params = lappend(sql->params, copyObjectImpl(expr));
-      appendStringInfoChar(&sql->text, '?');
+      append_parameter(sql, expr);
       return compares_alike(exprType(expr));
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<OpExpr*>(expr);
@@ -121,6 +149,18 @@ bool append_condition(Sql* sql, Node* expr) {
       if (!append_condition(sql, left)) return false;
       appendStringInfo(&sql->text, " %s ", get_opname(op->opno));
       return append_condition(sql, right);
+    }
+    case T_ScalarArrayOpExpr: {
+      const ScalarArrayOpExpr* op = reinterpret_cast<ScalarArrayOpExpr*>(expr);
+      if (!is_in_list(op) || !append_condition(sql, static_cast<Node*>(linitial(op->args)))) return false;
+      appendStringInfoString(&sql->text, " IN (");
+      Node* list = static_cast<Node*>(lsecond(op->args));
+      if (IsA(list, Const))
+        append_constant(&sql->text, reinterpret_cast<Const*>(list));
+      else
+        append_parameter(sql, list);
+      appendStringInfoChar(&sql->text, ')');
+      return true;
     }
     case T_BoolExpr: {
       const BoolExpr* boolean = reinterpret_cast<BoolExpr*>(expr);
@@ -190,6 +230,12 @@ void append_selected(Sql* sql, Node* expr) {
 }
 
 }  // namespace
+
+bool node_checks(Index relid, Oid relation, Node* condition) {
+  Sql trial = {{}, relation, relid, NIL, NIL};
+  initStringInfo(&trial.text);
+  return append_condition(&trial, condition);
+}
 
 void write_remote_sql(RemotePlan* plan, Oid relation) {
   Sql where = {{}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;

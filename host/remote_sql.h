@@ -3,6 +3,9 @@
 
 #include "host/host.h"
 
+/// Whether the storage node of a relation can check the condition.
+bool node_checks(Index relid, Oid relation, Node* condition);
+
 /// Writes the SQL of a plan that has its target list and quals. Of these it keeps what the storage node can't check.
 void write_remote_sql(RemotePlan* plan, Oid relation);
 

@@ -70,6 +70,8 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"ts <= '2000-01-01 00:00:00.000001'", "`ts` <= '2000-01-01T00:00:00.000001'"},
            {"tm <> '12:00'", "`tm` <> '12:00:00'"},
            {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
+           {"b IN (2, NULL, 9007199254740993)", "`b` IN (2, NULL, 9007199254740993)"},
+           {"id = 1 OR s = ANY ('{}')", "(`id` = 1 OR `s` IN (NULL))"},
            // The server checks the rest itself: what a node would round or order otherwise,
            {"id > 1 AND t > 'A'", "`id` > 1"},
            {"c = 'a'", ""},
@@ -85,7 +87,8 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"ts > '0001-01-01 BC'", ""},
            // and what isn't a comparison of columns.
            {"id + 1 = 2", ""},
-           {"id IN (1, 3)", ""},
+           {"id NOT IN (1, 3)", ""},
+           {"t IN ('a', 'A')", ""},
            {"id = 1 OR length(t) = 1", ""},
        }) {
     const std::string query = "SELECT * FROM remote WHERE " + condition;
@@ -122,6 +125,9 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   compare(prepare + "EXECUTE by_values(0.1, 2, '1999-12-31 23:59:59.999999', NULL)");
   EXPECT_EQ(sql_in(cluster->session.text("EXPLAIN VERBOSE EXECUTE by_values(0, 0, NULL, NULL)")),
             "SELECT `id` FROM `public`.`remote` WHERE (`f` = ? OR `id` < ? OR `ts` = ? OR `tm` = ?)");
+  compare(
+      "DEALLOCATE ALL; PREPARE by_list AS SELECT id FROM remote WHERE id = ANY($1::int[]) OR s IN ($2, $3);"
+      "EXECUTE by_list('{{1, 4}, {NULL, 7}}', 3, NULL)");
   for (const char* values :
        {"'NaN', 0, NULL, NULL", "'-Infinity', 0, NULL, NULL", "0, 0, '10000-01-01', NULL", "0, 0, 'infinity', NULL"})
     try {
@@ -131,6 +137,28 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
       EXPECT_EQ(std::string(error.what()).find("storage nodes don't know the value "), 0u) << error.what();
     }
   cluster->session.run("RESET ALL");
+}
+
+/// Each costs more than the one before.
+TEST_F(RemoteScan, CostsWhatTheNodeReadsAndSends) {
+  cluster->session.run(
+      "CREATE TABLE priced (id int, part int, k int, t text, PRIMARY KEY (id, part));"
+      "INSERT INTO priced SELECT i, i % 7, i * 7919 % 1000, i FROM generate_series(1, 20000) i;"
+      "CREATE INDEX ON priced (k); CREATE INDEX ON priced (t)");
+  cluster->place("priced", {1});
+  double last = 0;
+  for (const std::string query : {
+           "SELECT * FROM priced WHERE id = 5 AND part = 5 AND t = '5'",
+           "SELECT * FROM priced WHERE id IN (5, 77, 3000)", "SELECT k FROM priced WHERE k = 5",
+           "SELECT * FROM priced WHERE k = 5",  // whose rows lie anywhere
+           "SELECT * FROM priced WHERE id < 1000", "SELECT * FROM priced WHERE part = 5",
+           "SELECT * FROM priced WHERE t = '5'",  // which the server has to look for itself
+       }) {
+    std::string plan = cluster->session.text("EXPLAIN " + query);
+    double cost = std::stod(plan.substr(plan.find("..") + 2));
+    EXPECT_GT(cost, last) << query << "\n" << plan;
+    last = cost;
+  }
 }
 
 TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
