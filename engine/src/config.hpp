@@ -14,7 +14,7 @@ constexpr size_t most_scans_at_once = 16;
 /// The settings that one tree of tasks runs with, here and on remote executors.
 struct PlanConfig {
   bool instrument = false;
-  uint64_t batch_size = 4096;
+  uint64_t batch_size = 4096;  // what costs were reckoned with; nothing here reads it
   uint64_t hashjoin_concurrency = 8;
   uint64_t nestloop_concurrency = 8;
   uint64_t aggregation_concurrency = 8;

@@ -24,8 +24,8 @@ static uint8_t* allocate_huge_pages(size_t size) {
 
 /// Memory of `size` bytes, a multiple of the alignment.
 static uint8_t* allocate_lines(size_t size) {
-  // Our allocator aligns whole lines anyway, but serves large blocks from the thread's own cache only when nobody asks
-  // for an alignment.
+  // jemalloc aligns whole lines anyway, and serves more of them from the thread's own cache if nobody asks for that.
+  // The server's own malloc, which the module uses, aligns less.
   void* data = std::malloc(size);
   if (reinterpret_cast<uintptr_t>(data) % Buffer::alignment != 0) {
     std::free(data);

@@ -13,8 +13,8 @@
 namespace engine {
 
 struct MergeSort final : Node<MergeSort> {
-  std::shared_ptr<const Sort> sort;
-  uint64_t work_mem_bytes = 0;  // what the rows may take that are picked in memory
+  std::shared_ptr<const Sort> sort;  // nobody reads its `limit`: each run is told how many rows are wanted
+  uint64_t work_mem_bytes = 0;       // what the rows may take that are picked in memory
   std::optional<ExprList> target_list;
   WIRE(MergeSort, sort, work_mem_bytes, target_list)
 
