@@ -146,7 +146,8 @@ TEST(Workers, GoWithTheirReader) {
       };
       uint64_t id = spawn_task(task_of(Projection(), {}, dealer(count_to(5, then), role, endless)));
       EXPECT_THROW(runtime.task_next(id, 1), Error);  // it starts, and nothing comes
-      while (running < 3) std::this_thread::sleep_for(1ms);
+      const int started = then == Then::Waits ? 1 : 3;  // of few blocks, the first may have taken all
+      while (running < started) std::this_thread::sleep_for(1ms);
       runtime.task_end(id);
       EXPECT_EQ(running, 0);
     }
