@@ -132,7 +132,7 @@ void EngineRT::task_exec(uint64_t id) {
   });
 }
 
-void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish) {
+void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish, bool (*interrupted)()) {
   std::unique_lock lock(mutex_);
   auto entry = tasks_.extract(id);
   lock.unlock();
@@ -142,8 +142,10 @@ void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish
     task.session->cancel();
     if (!finish) task.session->forgo_counters();
     task.output.reset();
+    std::stop_source give_up;
+    std::stop_callback forgo(give_up.get_token(), [&] { task.session->forgo_counters(); });
     try {
-      block_on(Task::async_stop(task.commands));
+      block_on(Task::async_stop(task.commands), {interrupted, give_up});
     } catch (const Error& error) {
       fault("the task could not be stopped: " + error.debug_text());
     }

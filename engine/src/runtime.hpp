@@ -28,8 +28,9 @@ class EngineRT {
   std::optional<TaskOutput> task_next(uint64_t id, uint64_t timeout_seconds, bool (*interrupted)() = nullptr);
   /// Runs a started task again. What the old run has left is dropped.
   void task_exec(uint64_t id);
-  /// Cancels the task, waits until it and everything below it has stopped, and calls `finish` with its session.
-  void task_end(uint64_t id, const std::function<void(Session&)>& finish = {});
+  /// Cancels the task, waits until all of it in this process has stopped, and calls `finish` with its session. Only for
+  /// that it also waits for the counters of remote executors, unless `interrupted` says yes, as above.
+  void task_end(uint64_t id, const std::function<void(Session&)>& finish = {}, bool (*interrupted)() = nullptr);
 
  private:
   struct TaskInfo;

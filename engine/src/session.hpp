@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -33,8 +32,8 @@ class Session {
   std::stop_token on_cancel() const { return cancel_.get_token(); }
 
   /// From now on, the end of the query doesn't wait for the counters of remote executors.
-  void forgo_counters() { wants_counters_ = false; }
-  bool wants_counters() const { return wants_counters_; }
+  void forgo_counters() { forgo_counters_.request_stop(); }
+  std::stop_token on_forgo_counters() const { return forgo_counters_.get_token(); }
 
   /// Despite its name it adds to what is recorded under the id: tasks may share one.
   void set_instrument(uint64_t task_id, const Instrumentation& instrumentation);
@@ -46,8 +45,7 @@ class Session {
   RemoteTasks remote_tasks() const;
 
  private:
-  std::stop_source cancel_;
-  std::atomic<bool> wants_counters_ = true;
+  std::stop_source cancel_, forgo_counters_;
   mutable std::mutex mutex_;
   Instruments instruments_;
   RemoteTasks remote_tasks_;

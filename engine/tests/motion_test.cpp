@@ -365,6 +365,16 @@ TEST_F(MotionTest, AStreamThatLastsHoldsUpNoOther) {
   EXPECT_EQ(outputs(second.start()), (Texts{"1", "2"}));
 }
 
+TEST_F(MotionTest, NoConnectionSeesHundredsOfCancels) {
+  // Some servers would end it, and a long run might share it.
+  peer.on("Execute", {.messages = {one}, .stalls = true});
+  ForeignExecutorClient client = block_on(ForeignExecutorClient::connect(peer.url, {}));
+  for (int i = 0; i < 300; i++) ASSERT_TRUE(block_on(block_on(client.execute(42, "", 1, {})).next()));
+  std::map<std::string, int> cancels;
+  for (const auto& call : peer.calls("Execute")) cancels[call.connection]++;
+  for (const auto& [connection, times] : cancels) EXPECT_LT(times, 200);
+}
+
 TEST_F(MotionTest, TheTargetListShapesOnlyBlocksWithoutANumber) {
   DataBlock pair = blocks_of({INT4, BINARY}, rows_from({INT4, BINARY}, {"1|a"}))[0];
   peer.on("Execute", {{success(block_output(pair)), success(block_output(pair, 7))}});

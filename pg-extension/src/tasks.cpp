@@ -56,6 +56,9 @@ ParamList wanted_params(const wire::IdSet& ids, const CustomParams& params) {
 /// Whether a signal wants more of the host's thread than it can do while it waits for us: a cancel, for one.
 bool host_is_interrupted() { return InterruptPending && InterruptHoldoffCount == 0; }
 
+/// Whether one has come that ends the statement. After others it goes on, and shows what it has counted.
+bool statement_is_canceled() { return (QueryCancelPending || ProcDiePending) && InterruptHoldoffCount == 0; }
+
 }  // namespace
 
 uint64 bind_and_spawn_task(CustomScanState* state) {
@@ -114,7 +117,8 @@ void task_exec(uint64 taskid) {
 void task_end(uint64 taskid, PlanState* state) {
   guarded([&] {
     if (state && state->instrument)
-      EngineRT::get_instance().task_end(taskid, [=](Session& session) { fix_instruments(state, session); });
+      EngineRT::get_instance().task_end(
+          taskid, [=](Session& session) { fix_instruments(state, session); }, statement_is_canceled);
     else
       EngineRT::get_instance().task_end(taskid);
   });

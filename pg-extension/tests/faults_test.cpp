@@ -55,6 +55,9 @@ const std::vector<Query> queries = {
 /// Runs for minutes on the engine's threads, and then gives one row.
 const Query endless = {"SELECT sum(a.id + b.id) FROM spread a JOIN spread b ON a.k % 2 = b.k % 2", "", 1};
 
+/// Waits for a lock while it has its only row.
+const std::string locking = "SELECT pg_advisory_xact_lock(1) FROM few WHERE id = 1";
+
 void configure(Session& session, const Query& query) {
   // The engine's nodes are taken wherever there are any.
   std::string statements = "RESET ALL; SET steering.own_node_cost = 1000000";
@@ -220,6 +223,21 @@ class Faults : public testing::Test {
     }
   }
 
+  /// Runs a `locking` query, whose executor freezes once it has sent the row. At its end the query waits for what that
+  /// has counted.
+  std::future<Outcome> run_and_freeze_executor(const Query& query) {
+    cluster->session.run("SELECT pg_advisory_lock(1)");
+    std::future<Outcome> running = std::async(std::launch::async, [&] { return run(session, query); });
+    const std::string waiting = "SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND NOT granted";
+    auto is_there = [&] {
+      return cluster->session.value(waiting) == "1" || running.wait_for(0s) != std::future_status::timeout;
+    };
+    EXPECT_TRUE(comes_true(is_there));
+    cluster->shard(2).executor.freeze();
+    cluster->session.run("SELECT pg_advisory_unlock(1)");
+    return running;
+  }
+
   /// Sets a soft limit of a backend, by an option of prlimit(1). Only the server's user may do that.
   static void set_limit(const Session& session, const std::string& option, const std::string& value) {
     cluster->session.run("COPY (SELECT) TO PROGRAM 'prlimit --" + option + "=" + value + ": --pid " +
@@ -353,25 +371,28 @@ TEST_F(Faults, ATimeoutIsSeenAtOnce) {
   EXPECT_TRUE(at_once);
 }
 
-TEST_F(Faults, ATimeoutWhileAQueryEndsIsNotMeantForTheNextOne) {
-  // The query waits for a lock while it has its only row, and at its end for what the executor has counted: nobody
-  // prints that, but it might be.
-  const Query locking = {"SELECT pg_advisory_lock(1) FROM few WHERE id = 1", "sqlscan statement_timeout=1000", 1};
-  configure(session, locking);
+TEST_F(Faults, ATimeoutWhileAQueryEndsIsSeenAtOnceAndNotMeantForTheNextOne) {
+  // Nobody prints what the executor has counted, but it might be.
+  const Query counted = {locking, "sqlscan statement_timeout=1000", 1};
+  configure(session, counted);
   session.run("LOAD 'auto_explain'; SET auto_explain.log_analyze = on; SET auto_explain.log_min_duration = '1h'");
-  cluster->session.run("SELECT pg_advisory_lock(1)");
-  std::future<Outcome> running = std::async(std::launch::async, [&] { return run(session, locking); });
-  const std::string waiting = "SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND NOT granted";
-  auto is_there = [&] {
-    return cluster->session.value(waiting) == "1" || running.wait_for(0s) != std::future_status::timeout;
-  };
-  EXPECT_TRUE(comes_true(is_there));
-  cluster->shard(2).executor.freeze();
-  cluster->session.run("SELECT pg_advisory_unlock(1)");
-  std::this_thread::sleep_for(1100ms);
-  cluster->shard(2).executor.thaw();
+  std::future<Outcome> running = run_and_freeze_executor(counted);
+  auto start = Clock::now();
   EXPECT_EQ(running.get().error, "canceling statement due to statement timeout");
+  EXPECT_LT((Clock::now() - start) / 1ms, leeway / 1ms);
+  cluster->shard(2).executor.thaw();
   EXPECT_EQ(run(session, {"SELECT 1", "", 1}).error, "");
+}
+
+TEST_F(Faults, AnInterruptThatEndsNoQueryCostsNoCounters) {
+  const std::string explain = "EXPLAIN (ANALYZE, COSTS off, TIMING off, SUMMARY off) ";
+  const Query explained = {explain + locking, "sqlscan client_connection_check_interval=20", 3};
+  configure(session, explained);
+  Outcome undisturbed = run(session, explained);
+  std::future<Outcome> running = run_and_freeze_executor(explained);
+  std::this_thread::sleep_for(200ms);
+  cluster->shard(2).executor.thaw();
+  EXPECT_EQ(running.get(), undisturbed);
 }
 
 TEST_F(Faults, ABackendEndsItsQueryWhenItHasToGo) {

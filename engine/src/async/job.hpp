@@ -19,8 +19,10 @@ class Job {
     outcome_ = std::move(channel.receiver);
   }
 
-  /// Waits for the result, but not longer than `time`. False if there is none by then.
-  Async<bool> ready_within(std::chrono::nanoseconds time) { return outcome_.ready_within(time); }
+  /// Waits for the result, but not longer than `time` or until `give_up` signals. False if there is none by then.
+  Async<bool> ready_within(std::chrono::nanoseconds time, std::stop_token give_up = {}) {
+    return outcome_.ready_within(time, std::move(give_up));
+  }
 
   /// Waits until the work has ended and has let go of all that it held. What it has thrown is thrown here. Ask once.
   Async<T> result() {

@@ -124,7 +124,8 @@ class GrpcConnection {
     std::lock_guard lock(mutex_);
     // Beyond the most streams, a call would wait for the end of others, whose readers may wait for it.
     size_t most_streams = nghttp2_session_get_remote_settings(session_, NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
-    return !ended_ && nghttp2_session_check_request_allowed(session_) && streams_.size() < most_streams;
+    return !ended_ && nghttp2_session_check_request_allowed(session_) && streams_.size() < most_streams &&
+           cancels_ < most_cancels;
   }
 
   void hang_up() noexcept { shutdown(socket_, SHUT_RDWR); }
@@ -151,6 +152,7 @@ class GrpcConnection {
   void cancel(GrpcStream& stream) noexcept {
     std::lock_guard lock(mutex_);
     if (ended_ || !streams_.contains(stream.id)) return;
+    cancels_++;
     try {
       check(nghttp2_submit_rst_stream(session_, 0, stream.id, NGHTTP2_CANCEL));
       send_all();
@@ -169,6 +171,8 @@ class GrpcConnection {
 
  private:
   static constexpr uint32_t stream_window = 4 << 20, largest_frame = 1 << 20;
+  /// Some servers end a connection and all its calls after some hundred cancels. After so many it takes no new calls.
+  static constexpr size_t most_cancels = 100;
 
   void start() {
     nghttp2_session_callbacks* callbacks;
@@ -370,6 +374,7 @@ class GrpcConnection {
   std::exception_ptr failure_;  // of what the library has called
   std::string unsent_;
   std::unordered_map<int32_t, std::shared_ptr<GrpcStream>> streams_;
+  size_t cancels_ = 0;
   bool ended_ = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "async/job.hpp"
 #include "column/column_io.hpp"
 #include "column/foreign_decimals.hpp"
 #include "foreign_executor/connection_pool.hpp"
@@ -186,14 +187,6 @@ Async<std::optional<ForeignResponse>> stop_remote_task(std::string address, uint
   }
 }
 
-Async<void> stop_unattended(std::string address, uint64_t id) {
-  try {
-    co_await stop_remote_task(address, id);
-  } catch (const Fault&) {
-    // The executor has gone, and the task with it.
-  }
-}
-
 }  // namespace
 
 Async<void> Motion::execute(PlanExecuteContext& ctx) const {
@@ -208,9 +201,13 @@ Async<void> Motion::execute(PlanExecuteContext& ctx) const {
 Async<void> Motion::stop(std::shared_ptr<const PlanConfig> config, std::shared_ptr<Session> session,
                          ReusableSlot& state) const {
   if (!state) co_return;
-  uint64_t id = remote_task_in(state).remote_task_id;
-  if (!config->instrument || !session->wants_counters()) co_return spawn(stop_unattended(target_url, id));
-  std::optional<ForeignResponse> reply = co_await stop_remote_task(target_url, id);
+  // It ends within `longest_stop`, whether or not anybody waits for it.
+  Job<std::optional<ForeignResponse>> stopping(stop_remote_task(target_url, remote_task_in(state).remote_task_id));
+  std::stop_token forgone = session->on_forgo_counters();
+  if (!config->instrument || forgone.stop_requested()) co_return;
+  bool ready = co_await stopping.ready_within(2 * longest_stop, forgone);
+  if (!ready) co_return;
+  std::optional<ForeignResponse> reply = co_await stopping.result();
   if (!reply) co_return session->forgo_counters();  // or each of the query's motions might wait as long
   for (const auto& [task_id, counters] : wire::read<Session::Instruments>(reply->body()))
     session->set_instrument(task_id, counters);
