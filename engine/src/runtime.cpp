@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "poisonable.hpp"
-#include "storage/connection.hpp"
 
 namespace engine {
 
@@ -45,11 +44,6 @@ class EngineRT::Entry : public Poisonable<TaskInfo> {
   using Poisonable::Poisonable;
 };
 
-/// Connections come first: a storage node takes only so many.
-EngineRT::EngineRT()
-    : given_back_when_idle_{{std::chrono::milliseconds(100), StorageConnection::close_idle},
-                            {std::chrono::seconds(5), [] { malloc_trim(0); }}} {}
-
 EngineRT& EngineRT::get_instance() {
   static EngineRT& runtime = *new EngineRT;  // never destroyed
   return runtime;
@@ -64,19 +58,21 @@ uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> confi
   return id;
 }
 
-Async<void> EngineRT::wait_until_idle(GivenBackWhenIdle& kept) {
+/// A server has many sessions, and most of them wait for their users. Memory that helps the next query is given back
+/// once there has been no task for some time.
+Async<void> EngineRT::trim_when_idle() {
   for (bool idle = false; !idle;) {
     uint64_t next_id = next_id_;
     try {
-      co_await sleep_for(kept.idle_time);
+      co_await sleep_for(std::chrono::seconds(5));
     } catch (const std::exception&) {
       idle = true;  // a process that hasn't the memory to wait needs it back
     }
     std::lock_guard lock(mutex_);
     idle = idle || (tasks_.empty() && next_id == next_id_);
-    kept.waits = !idle;
+    trims_when_idle_ = !idle;
   }
-  kept.give_back();
+  malloc_trim(0);
 }
 
 std::shared_ptr<EngineRT::Entry> EngineRT::lookup_task(uint64_t id) {
@@ -153,14 +149,12 @@ void EngineRT::task_end(uint64_t id, const std::function<void(Session&)>& finish
   });
 
   lock.lock();  // only now: a connection's first query needn't wait for the thread that this may start
-  for (GivenBackWhenIdle& kept : given_back_when_idle_) {
-    if (kept.waits) continue;
-    try {
-      spawn(wait_until_idle(kept));
-      kept.waits = true;
-    } catch (const std::bad_alloc&) {
-      // The next end tries again.
-    }
+  if (trims_when_idle_) return;
+  try {
+    spawn(trim_when_idle());
+    trims_when_idle_ = true;
+  } catch (const std::bad_alloc&) {
+    // The next end tries again.
   }
 }
 

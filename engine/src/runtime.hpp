@@ -36,22 +36,14 @@ class EngineRT {
   struct TaskInfo;
   class Entry;
 
-  /// A server has many sessions, and most of them wait for their users. What helps the next query is given back once
-  /// there has been no task for some time.
-  struct GivenBackWhenIdle {
-    std::chrono::milliseconds idle_time;
-    void (*give_back)();
-    bool waits = false;
-  };
-
   std::shared_ptr<Entry> lookup_task(uint64_t id);
-  EngineRT();
-  Async<void> wait_until_idle(GivenBackWhenIdle& kept);
+  EngineRT() = default;
+  Async<void> trim_when_idle();
 
   std::atomic<uint64_t> next_id_ = 1;
   std::mutex mutex_;
   std::unordered_map<uint64_t, std::shared_ptr<Entry>> tasks_;
-  GivenBackWhenIdle given_back_when_idle_[2];
+  bool trims_when_idle_ = false;
 };
 
 }  // namespace engine

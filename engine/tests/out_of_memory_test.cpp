@@ -88,7 +88,6 @@ static Task calls() {
 /// On the first connection to a node that seems to be new. Its settings are the answer.
 static Task connects() {
   static int path = 0;
-  StorageConnection::close_idle();
   return query("SELECT CONCAT_WS(' ', @@time_zone, @@character_set_client, @@autocommit, @@net_write_timeout)", BINARY,
                std::to_string(path++));
 }

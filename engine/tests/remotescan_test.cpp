@@ -414,7 +414,7 @@ TEST(StorageConnection, OnlySoManyStayIdle) {
       ids.insert(block_on(held.back().query_number("SELECT CONNECTION_ID()")));
     }
   }
-  EXPECT_EQ(ids.size(), at_once + 4);
+  EXPECT_GE(ids.size(), at_once + 4);
 }
 
 TEST(StorageConnection, WaitsForRoomOnANodeThatHasTooMany) {
@@ -449,9 +449,9 @@ TEST(StorageConnection, ShortScansShareAFew) {
 }
 
 TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingForASilentNode) {
-  StorageConnection::close_idle();
   std::stop_source unwanted;
-  auto scan = [&]() -> Async<void> { co_await StorageConnection::open(node().url(), unwanted.get_token()); };
+  const std::string new_url = node().url() + "new";
+  auto scan = [&]() -> Async<void> { co_await StorageConnection::open(new_url, unwanted.get_token()); };
   node().freeze();
   std::list<Job<>> scans;
   while (scans.size() < 8) scans.emplace_back(scan());  // one connects, the others wait for it
@@ -461,16 +461,21 @@ TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingForASilentNode) {
   node().thaw();
 }
 
-TEST(StorageConnection, NoneIsKeptByAnIdleProcess) {
+TEST(StorageConnection, NoneIsKeptThatNobodyUses) {
   std::list<StorageConnection> held;
   for (int i = 0; i < 3; i++) held.push_back(block_on(StorageConnection::open(node().url())));
   held.clear();
-  run({"SELECT 1", {INT4}});
+  // Nor by a cursor whose reader takes his time: the node has sent both blocks, but there is room for only one.
+  uint64_t cursor =
+      spawn_task(Scan{"SELECT CAST(seq AS INT) FROM d.seq_1_to_5000", {INT4}}.task(), {.channel_size = 1});
+  runtime.task_next(cursor, 0);
+  runtime.task_exec(cursor);
   EXPECT_TRUE(comes_true([] {
     StorageConnection only = block_on(StorageConnection::open(node().url()));
     const char* connections = "SELECT count(*) FROM information_schema.processlist WHERE user = 'engine'";
     return block_on(only.query_number(connections)) == 1;
   }));
+  runtime.task_end(cursor);
 }
 
 TEST(StorageUrl, TellsNoPassword) {

@@ -22,6 +22,7 @@ Async<void> RemoteScan::execute(PlanExecuteContext& ctx) const {
 
   BlockReader rows(node, result_type);
   while (auto block = co_await rows.next()) {
+    node.give_back();  // if all is read: its last block may wait for hours until there is room
     filter(ctx, quals, *block);
     co_await send_projected(ctx, targetlist, std::move(*block));
   }

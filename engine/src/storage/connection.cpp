@@ -29,8 +29,9 @@ struct StorageConnection::Node {
 
   std::vector<std::unique_ptr<Link>> idle;
   bool connecting = false;
-  std::chrono::steady_clock::time_point full_until;  // for who connects
+  Clock::time_point full_until;  // for who connects
   Condvar changed;
+  bool watched = false;  // `close_unused` runs
 
   Node() { idle.reserve(most_idle); }  // who puts one back can't fail
 
@@ -42,6 +43,9 @@ struct StorageConnection::Node {
     }
     return nullptr;
   }
+
+  /// Closes those that nobody has used for a tenth of a second, and ends once none is idle.
+  Async<void> close_unused();
 };
 
 struct StorageConnection::Pool {
@@ -91,20 +95,44 @@ bool StorageConnection::Link::alive() const {
   return recv(mysql_get_socket(client), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
 }
 
-void StorageConnection::close_idle() {
-  std::lock_guard lock(Pool::instance().mutex);
-  for (auto& [url, node] : Pool::instance().nodes) node.idle.clear();
+Async<void> StorageConnection::Node::close_unused() {
+  auto patience = 100ms;  // a node takes only so many connections, and a server has many sessions
+  std::unique_lock lock(Pool::instance().mutex);
+  for (; !idle.empty(); lock.lock()) {
+    auto rest = idle.front()->unused_since + patience - Clock::now();
+    if (rest > 0ms) {
+      lock.unlock();
+      try {
+        co_await sleep_for(rest);
+      } catch (const std::exception&) {
+        patience = 0ms;  // a process that hasn't the memory to wait needs it back
+      }
+    } else {
+      std::unique_ptr<Link> unused = std::move(idle.front());
+      idle.erase(idle.begin());
+      lock.unlock();  // before it is closed, which takes a while
+    }
+  }
+  watched = false;
 }
 
 StorageConnection::StorageConnection(std::string url, std::stop_token unwanted)
     : url_(std::move(url)), unwanted_(std::move(unwanted)) {}
 
-StorageConnection::~StorageConnection() {
+void StorageConnection::give_back() {
   if (!link_ || !link_->idle) return;
+  std::unique_ptr<Link> link = std::move(link_);  // one that isn't kept is closed after the lock is gone
   std::unique_lock lock(Pool::instance().mutex);
   Node& node = Pool::instance().nodes[url_];
   if (node.idle.size() >= Node::most_idle) return;
-  node.idle.push_back(std::move(link_));
+  try {
+    if (!node.watched) spawn(node.close_unused());
+    node.watched = true;
+  } catch (const std::exception&) {
+    return;  // nobody would ever close it
+  }
+  link->unused_since = Clock::now();
+  node.idle.push_back(std::move(link));
   node.changed.notify_one(lock);
 }
 
@@ -144,7 +172,6 @@ Async<void> StorageConnection::take_link_or_turn(Node& node) {
 /// A node that takes no more connections does so again as soon as other sessions' queries end. It isn't asked all the
 /// time: to refuse one costs it as much as a small query.
 Async<void> StorageConnection::connect_when_there_is_room(Node& node) {
-  using Clock = std::chrono::steady_clock;
   for (auto end = Clock::now() + longest_wait_for_room; !link_;) {
     if (Clock::now() >= node.full_until) {
       bool connected = co_await connect();
@@ -171,7 +198,6 @@ Async<Result> StorageConnection::call(int (*start)(Result*, Target*, Args...), i
 }
 
 Async<int> StorageConnection::ready(int events) {
-  using Clock = std::chrono::steady_clock;
   auto end = Clock::time_point::max();
   if (events & MYSQL_WAIT_TIMEOUT)
     end = Clock::now() + std::chrono::milliseconds(mysql_get_timeout_value_ms(link_->client));

@@ -3,6 +3,7 @@
 
 #include <mysql.h>
 
+#include <chrono>
 #include <memory>
 #include <span>
 #include <stop_token>
@@ -13,15 +14,15 @@
 namespace engine {
 
 /// A connection from the pool of its URL. It returns there with the end of this object, unless something failed or
-/// rows are left unread: then it is closed.
+/// rows are left unread: then it is closed. So are those in the pool that nobody has used for a tenth of a second.
 class StorageConnection {
  public:
   /// Once `unwanted` signals, whoever waits or reads for long fails.
   static Async<StorageConnection> open(std::string url, std::stop_token unwanted = {});
-  /// Closes those that nobody uses.
-  static void close_idle();
   StorageConnection(StorageConnection&&) = default;
-  ~StorageConnection();
+  ~StorageConnection() { give_back(); }
+  /// Returns the connection to the pool now if the node has sent everything. It then has no more rows.
+  void give_back();
 
   /// Runs a statement with a value for each of its placeholders. The rows of its result must then be read.
   Async<void> execute(const std::string& sql, std::span<MYSQL_BIND> values);
@@ -39,11 +40,14 @@ class StorageConnection {
   Async<int32_t> query_number(const std::string& sql);
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   struct Link {
     MYSQL* client;
     MYSQL_STMT* statement = nullptr;
     std::string sql;    // that the statement was prepared from
     bool idle = false;  // nothing is left to be read
+    Clock::time_point unused_since;
     Link();
     ~Link();
     bool alive() const;
@@ -75,7 +79,7 @@ class StorageConnection {
 template <class TakeRow>
 Async<void> StorageConnection::read_rows(TakeRow take_row) {
   check_wanted();
-  if (fields().empty()) co_return;
+  if (!link_ || fields().empty()) co_return;
   do {
     int result;
     int waits_for = mysql_stmt_fetch_start(&result, link_->statement);
