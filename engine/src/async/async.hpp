@@ -147,6 +147,9 @@ class GiveWay {
 /// Runs a coroutine on this thread, which sleeps whenever the coroutine waits, until it has ended.
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt);
 
+/// When a thread last blocked for a result; now, if one does. Between queries, the host's thread doesn't.
+std::chrono::steady_clock::time_point last_blocked();
+
 /// Whether a socket becomes ready for one of the events of poll(2) within `time`, and before this thread has anything
 /// else to do. Only a thread that blocks waits for that.
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time);

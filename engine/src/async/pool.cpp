@@ -365,9 +365,16 @@ bool GiveWay::wanted() noexcept {
   return crowded.load(std::memory_order_relaxed) && !BlockedThread::current;
 }
 
+static std::atomic<std::chrono::steady_clock::time_point> blocked_until;
+
+std::chrono::steady_clock::time_point last_blocked() {
+  return std::min(blocked_until.load(), std::chrono::steady_clock::now());
+}
+
 void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   // Somebody may already block this thread and have the coroutine helped along. He would miss his bell.
   if (runs_others) fault("a coroutine blocks its thread");
+  blocked_until = std::chrono::steady_clock::time_point::max();
   BlockedThread thread;
   runs_others = true;
   BlockedThread::current = &thread;
@@ -375,6 +382,7 @@ void run_blocking(std::coroutine_handle<> coroutine, Interrupt interrupt) {
   BlockedThread::current = nullptr;
   hurry();
   runs_others = false;
+  blocked_until = std::chrono::steady_clock::now();
 }
 
 bool ready_while_idle(int socket, short events, std::chrono::nanoseconds time) {

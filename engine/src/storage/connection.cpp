@@ -44,7 +44,9 @@ struct StorageConnection::Node {
     return nullptr;
   }
 
-  /// Closes those that nobody has used for a tenth of a second, and ends once none is idle.
+  /// Closes those that nobody uses, and ends once none is idle. A node takes only so many connections, and a server has
+  /// many sessions, most of which wait for their users: those keep theirs for a tenth of a second. While a query runs,
+  /// it is a whole one: where many users wait for each other, the next one often comes as late.
   Async<void> close_unused();
 };
 
@@ -96,16 +98,17 @@ bool StorageConnection::Link::alive() const {
 }
 
 Async<void> StorageConnection::Node::close_unused() {
-  auto patience = 100ms;  // a node takes only so many connections, and a server has many sessions
+  bool can_wait = true;
   std::unique_lock lock(Pool::instance().mutex);
   for (; !idle.empty(); lock.lock()) {
-    auto rest = idle.front()->unused_since + patience - Clock::now();
-    if (rest > 0ms) {
+    auto since = idle.front()->unused_since;
+    auto rest = std::min(std::max(since, last_blocked()) + 100ms, since + 1s) - Clock::now();
+    if (rest > 0ms && can_wait) {
       lock.unlock();
       try {
         co_await sleep_for(rest);
       } catch (const std::exception&) {
-        patience = 0ms;  // a process that hasn't the memory to wait needs it back
+        can_wait = false;  // a process that hasn't the memory for that needs it back
       }
     } else {
       std::unique_ptr<Link> unused = std::move(idle.front());

@@ -14,7 +14,7 @@
 namespace engine {
 
 /// A connection from the pool of its URL. It returns there with the end of this object, unless something failed or
-/// rows are left unread: then it is closed. So are those in the pool that nobody has used for a tenth of a second.
+/// rows are left unread: then it is closed. So are those in the pool that nobody uses.
 class StorageConnection {
  public:
   /// Once `unwanted` signals, whoever waits or reads for long fails.
