@@ -44,8 +44,9 @@ constexpr CustomPathMethods path_methods = {"Remote Scan", plan_scan, nullptr};
 
 // ---- costs ----
 
-constexpr Cost statement_cost = 10;  // of sending one to a storage node and waiting for its answer
-constexpr Cost byte_cost = 0.01;     // of a row, on its way as texts
+constexpr Cost statement_cost = 10;   // of sending one to a storage node and waiting for its answer
+constexpr Cost byte_cost = 0.003;     // of a row, on its way as texts
+constexpr Cost row_fetch_cost = 0.2;  // of finding a row by its key, beside reading its page
 
 /// The restrictions that the storage node checks. The others stay with the server, which gets all rows that these
 /// leave.
@@ -87,8 +88,10 @@ Cost cost_at_node(PlannerInfo* root, RelOptInfo* rel, List* restrictions, const 
     if (!bounds) continue;
     double share = clauselist_selectivity(root, bounds, 0, JOIN_INNER, nullptr);
     Cost cost = share * (whole_table->total_cost - whole_table->startup_cost);
-    if (!check_index_only(root, rel, index))
-      cost += random_page_cost * index_pages_fetched(share * rel->tuples, rel->pages, index->pages, root);
+    if (!check_index_only(root, rel, index)) {
+      double rows = share * rel->tuples;
+      cost += row_fetch_cost * rows + random_page_cost * index_pages_fetched(rows, rel->pages, index->pages, root);
+    }
     least = std::min(least, cost);
   }
   return least;
