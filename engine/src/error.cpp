@@ -3,31 +3,11 @@
 #include <backtrace.h>
 #include <cxxabi.h>
 #include <execinfo.h>
-#include <link.h>
 
 #include <mutex>
 #include <string_view>
 
 #include "wire/text.hpp"
-
-// With its first address, libbacktrace reads the debug information of everything on this list. Where that of the C
-// library is installed, it alone costs a process 0.1 s and 20 MB. So the linker has libbacktrace call this instead of
-// the system's function (CMakeLists.txt), and only the program or module that holds the engine is listed.
-extern "C" {
-using Visit = int(dl_phdr_info*, size_t, void*);
-extern const char __ehdr_start;  // its first byte, named by the linker
-int __real_dl_iterate_phdr(Visit*, void*);
-
-int __wrap_dl_iterate_phdr(Visit* visit, void* data) {
-  dl_phdr_info ours;
-  auto find = [](dl_phdr_info* loaded, size_t, void* found) {
-    if (loaded->dlpi_addr != uintptr_t(&__ehdr_start)) return 0;
-    *static_cast<dl_phdr_info*>(found) = *loaded;
-    return 1;
-  };
-  return __real_dl_iterate_phdr(find, &ours) ? visit(&ours, sizeof ours, data) : 0;
-}
-}
 
 namespace engine {
 

@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 #include <postgresql/libpq-fe.h>
 #include <signal.h>
-#include <sys/inotify.h>
 
 #include <filesystem>
 #include <fstream>
@@ -341,21 +340,6 @@ TEST_F(Faults, ASpillHasRoomBesideTheFilesOfTheServer) {
   configure(session, spilling);
   set_limit(session, "nofile", "30");  // the server has opened nearly as many
   EXPECT_EQ(run(session, spilling).error, "");
-}
-
-/// The debug information of others would take each backend time and memory, as much as is installed.
-TEST_F(Faults, ABacktraceReadsNoLibraryButTheModule) {
-  int opened = inotify_init1(IN_NONBLOCK);
-  const std::string other = cluster->server.folder() + "/shards.so";  // loaded by this server alone
-  ASSERT_GE(inotify_add_watch(opened, other.c_str(), IN_OPEN), 0);
-  Session fresh(cluster->server.address());
-  const Query failing = {"SELECT 1 / (k - k) FROM spread", "", 0};
-  configure(fresh, failing);
-  std::string error = run(fresh, failing).error;
-  EXPECT_NE(error.find("divide by zero, backtrace: \nSome(0: engine::"), error.npos) << error;
-  char events[4096];
-  EXPECT_LT(read(opened, events, sizeof events), 0);
-  close(opened);
 }
 
 TEST_F(Faults, ATimeoutIsSeenAtOnce) {
