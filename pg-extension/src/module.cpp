@@ -2,6 +2,7 @@
 
 #include "cshim/plugin.h"
 #include "datadir.hpp"
+#include "error.hpp"
 #include "exports.h"
 #include "log.hpp"
 #include "scalar/function_register.hpp"
@@ -21,6 +22,8 @@ void _PG_init() {
     log_enabled();  // reads the log's settings from the environment
     start_client_library();
     make_function_tables();
+    // The first one reads the debug information of all libraries. That can take 0.2 s and 30 MB.
+    Backtrace::capture().text();
   });
   PG_init_body();
 }

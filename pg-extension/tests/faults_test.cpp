@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <postgresql/libpq-fe.h>
 #include <signal.h>
+#include <sys/inotify.h>
 
 #include <filesystem>
 #include <fstream>
@@ -340,6 +341,20 @@ TEST_F(Faults, ASpillHasRoomBesideTheFilesOfTheServer) {
   configure(session, spilling);
   set_limit(session, "nofile", "30");  // the server has opened nearly as many
   EXPECT_EQ(run(session, spilling).error, "");
+}
+
+TEST_F(Faults, NoBackendReadsTheDebugInformationForItsFirstBacktrace) {
+  int opened = inotify_init1(IN_NONBLOCK);
+  const std::string module = cluster->server.folder() + "/module.so";
+  ASSERT_GE(inotify_add_watch(opened, module.c_str(), IN_OPEN), 0);
+  Session fresh(cluster->server.address());
+  const Query failing = {"SELECT 1 / (k - k) FROM spread", "", 0};
+  configure(fresh, failing);
+  std::string error = run(fresh, failing).error;
+  EXPECT_NE(error.find("divide by zero, backtrace: \nSome(0: engine::"), error.npos) << error;
+  char events[4096];
+  EXPECT_LT(read(opened, events, sizeof events), 0);
+  close(opened);
 }
 
 TEST_F(Faults, ATimeoutIsSeenAtOnce) {
