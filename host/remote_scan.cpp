@@ -78,7 +78,7 @@ List* bounds_of(const IndexOptInfo* index, List* restrictions) {
 }
 
 /// A node has the table's indexes too, and finds the best way by itself. If the index doesn't hold all that is asked
-/// for, each row has to be fetched by its key.
+/// for, each row has to be fetched by its key. For an OR it merges what it finds for each side.
 Cost cost_at_node(PlannerInfo* root, RelOptInfo* rel, List* restrictions, const Path* whole_table) {
   Cost least = whole_table->total_cost;
   ListCell* cell;
@@ -92,6 +92,15 @@ Cost cost_at_node(PlannerInfo* root, RelOptInfo* rel, List* restrictions, const 
       double rows = share * rel->tuples;
       cost += row_fetch_cost * rows + random_page_cost * index_pages_fetched(rows, rel->pages, index->pages, root);
     }
+    least = std::min(least, cost);
+  }
+  foreach (cell, restrictions) {
+    const BoolExpr* either = reinterpret_cast<BoolExpr*>(lfirst_node(RestrictInfo, cell)->orclause);
+    if (!either) continue;
+    Cost cost = 0;
+    ListCell* side;
+    foreach (side, either->args)
+      cost += cost_at_node(root, rel, make_ands_implicit(static_cast<Expr*>(lfirst(side))), whole_table);
     least = std::min(least, cost);
   }
   return least;

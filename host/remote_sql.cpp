@@ -118,11 +118,20 @@ bool is_comparison(const OpExpr* op) {
   return name && strstr(" < <= = <> >= > ", psprintf(" %s ", name));
 }
 
-/// `column` IN (...), with integers that are known when the scan runs.
+/// Whether the value depends on a column, be it that of an outer relation. Those are parameters of the executor.
+bool depends_on_row(Node* expr, void*) {
+  if (!expr) return false;
+  if (IsA(expr, Var)) return true;
+  if (IsA(expr, Param)) return reinterpret_cast<Param*>(expr)->paramkind == PARAM_EXEC;
+  return expression_tree_walker(expr, depends_on_row, nullptr);
+}
+
+/// `column` IN (...), with the same integers whenever the scan runs: for a new list, the node would be asked again.
 bool is_in_list(const ScalarArrayOpExpr* op) {
   Node *column = static_cast<Node*>(linitial(op->args)), *list = static_cast<Node*>(lsecond(op->args));
   return op->useOr && op->opno < FirstNormalObjectId && strcmp(get_opname(op->opno), "=") == 0 && IsA(column, Var) &&
-         is_integer(get_element_type(exprType(list))) && !contain_var_clause(list) && !contain_volatile_functions(list);
+         is_integer(get_element_type(exprType(list))) && !depends_on_row(list, nullptr) &&
+         !contain_volatile_functions(list);
 }
 
 /// False where the storage node can't compute it; what has been written then is void.

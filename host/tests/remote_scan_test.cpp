@@ -151,7 +151,8 @@ TEST_F(RemoteScan, CostsWhatTheNodeReadsAndSends) {
            "SELECT * FROM priced WHERE id = 5 AND part = 5 AND t = '5'",
            "SELECT * FROM priced WHERE id IN (5, 77, 3000)", "SELECT k FROM priced WHERE k = 5",
            "SELECT * FROM priced WHERE k = 5",  // whose rows lie anywhere
-           "SELECT * FROM priced WHERE id < 2000", "SELECT * FROM priced WHERE part = 5",
+           "SELECT * FROM priced WHERE k = 5 OR id = 5 AND part = 5", "SELECT * FROM priced WHERE id < 2000",
+           "SELECT * FROM priced WHERE part = 5",
            "SELECT * FROM priced WHERE t = '5'",  // which the server has to look for itself
        }) {
     std::string plan = cluster->session.text("EXPLAIN " + query);
