@@ -145,7 +145,7 @@ TEST(Workers, GoWithTheirReader) {
         for (;; compute_for(1ms)) co_await give_way(ctx);
       };
       uint64_t id = spawn_task(task_of(Projection(), {}, dealer(count_to(5, then), role, endless)));
-      EXPECT_THROW(runtime.task_next(id, 1), Error);  // it starts, and nothing comes
+      EXPECT_THROW(runtime.task_next(id, 1), Error);    // it starts, and nothing comes
       const int started = then == Then::Waits ? 1 : 3;  // of few blocks, the first may have taken all
       while (running < started) std::this_thread::sleep_for(1ms);
       runtime.task_end(id);
