@@ -79,6 +79,9 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
   for (Connection** link = &connections; *link; link = &(*link)->next) {
     if ((*link)->shard != shard) continue;
     if (is_open((*link)->conn)) return *link;
+    // A new one would see other rows.
+    if (IsolationUsesXactSnapshot() && in_transaction((*link)->conn))
+      elog(ERROR, "storage node %u has lost the snapshot of this transaction", node_id);
     drop(link);
     break;
   }

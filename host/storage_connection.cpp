@@ -32,8 +32,6 @@ static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) 
   pg_unreachable();
 }
 
-static bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
-
 MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
   using Clock = std::chrono::steady_clock;
   // A full node has room again as soon as other sessions' queries end.
@@ -61,6 +59,8 @@ bool is_open(MYSQL* connection) {
   pollfd farewell = {socket, POLLIN, 0};            // a node never speaks first
   return socket >= 0 && poll(&farewell, 1, 0) == 0;
 }
+
+bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }
 
 void start_transaction(MYSQL* connection) {
   if (!in_transaction(connection)) run_sql(connection, "START TRANSACTION");

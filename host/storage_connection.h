@@ -13,6 +13,8 @@ void disconnect(st_mysql* connection);
 /// False once the node has gone. It costs no question to the node.
 bool is_open(st_mysql* connection);
 
+/// Also true where the node has gone in the midst of one.
+bool in_transaction(const st_mysql* connection);
 /// Each does nothing where there is nothing to do. A commit gives false if it fails.
 void start_transaction(st_mysql* connection);
 bool commit_transaction(st_mysql* connection);

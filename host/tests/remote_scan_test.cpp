@@ -205,21 +205,51 @@ TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
   session.run("RESET statement_timeout");
 }
 
-TEST_F(RemoteScan, ATransactionEndsOnTheNodesWhenItIsPrepared) {
-  Session& session = cluster->session;
-  const StorageNode& node = cluster->shard(1).node;
-  session.run("CREATE TABLE growing (id int PRIMARY KEY); INSERT INTO growing VALUES (1)");
-  cluster->place("growing", {1});
-  node.run("ALTER TABLE public.growing ENGINE = InnoDB");  // which has snapshots
+/// A table that has snapshots. A motion starts a transaction on its node, where the server's own scan then reads too.
+class RemoteTransaction : public RemoteScan {
+ protected:
   const std::string count = "SELECT count(*) FROM growing";
-  // A motion starts a transaction on the node, where the server's own scan then reads too.
-  session.run("BEGIN; SET LOCAL extension.enable_custom_planner = on; SET LOCAL net_motion_penalty = 0; " + count +
-              "; SET LOCAL extension.enable_custom_planner = off; " + count);
-  node.run("INSERT INTO public.growing VALUES (2)");
-  EXPECT_EQ(session.value(count), "1");
+  Session& session = cluster->session;
+  StorageNode& node = cluster->shard(1).node;
+
+  RemoteTransaction() {
+    session.run("DROP TABLE IF EXISTS growing; CREATE TABLE growing (id int PRIMARY KEY)");
+    cluster->place("growing", {1});
+    node.run("ALTER TABLE public.growing ENGINE = InnoDB");
+  }
+  void begin(const std::string& level) {
+    session.run("BEGIN ISOLATION LEVEL " + level + "; SET LOCAL extension.enable_custom_planner = on;" +
+                "SET LOCAL net_motion_penalty = 0;" + count + "; SET LOCAL extension.enable_custom_planner = off;" +
+                count);
+  }
+  void grow() { node.run("INSERT INTO public.growing SELECT count(*) FROM public.growing"); }
+};
+
+TEST_F(RemoteTransaction, EndsOnTheNodesWhenItIsPrepared) {
+  begin("READ COMMITTED");
+  grow();
+  EXPECT_EQ(session.value(count), "0");
   session.run("PREPARE TRANSACTION 'prepared'");
-  EXPECT_EQ(session.value(count), "2");
+  EXPECT_EQ(session.value(count), "1");
   session.run("COMMIT PREPARED 'prepared'");
+}
+
+TEST_F(RemoteTransaction, FailsIfItsOnlySnapshotIsLost) {
+  begin("READ COMMITTED");
+  grow();
+  node.restart();
+  EXPECT_EQ(session.value(count), "1");
+  session.run("COMMIT");
+  begin("REPEATABLE READ");
+  session.run("SAVEPOINT before");
+  grow();
+  node.restart();
+  for (int i = 0; i < 2; i++) {
+    EXPECT_THROW(session.run(count), SqlError);
+    session.run("ROLLBACK TO before");
+  }
+  session.run("COMMIT");
+  EXPECT_EQ(session.value(count), "2");
 }
 
 TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
