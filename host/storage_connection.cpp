@@ -18,12 +18,14 @@ extern "C" {
 /// How the client library waits for a node: until a cancel at the longest. The call then fails as if the node were
 /// gone.
 static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
-  constexpr int look_every_ms = 50;
+  constexpr int64_t look_every_ms = 50, longest_commit_ms = 1000;
   pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
-  do {
+  for (int64_t waited_ms = 0;; waited_ms += look_every_ms) {
     if (QueryCancelPending || ProcDiePending) return 0;  // looked at first: a long answer may come without a pause
-  } while (poll(&wanted, 1, look_every_ms) <= 0);
-  return 1;
+    // Nothing cancels a commit, and others may wait for the locks of the session.
+    if (InterruptHoldoffCount > 0 && waited_ms >= longest_commit_ms) return 0;
+    if (poll(&wanted, 1, look_every_ms) > 0) return 1;
+  }
 }
 
 [[noreturn]] static void report(const char* message) {

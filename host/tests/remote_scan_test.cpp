@@ -234,6 +234,15 @@ TEST_F(RemoteTransaction, EndsOnTheNodesWhenItIsPrepared) {
   session.run("COMMIT PREPARED 'prepared'");
 }
 
+TEST_F(RemoteTransaction, IsCommittedWithoutASilentNode) {
+  begin("READ COMMITTED");
+  node.freeze();
+  std::future<Rows> committed = std::async(std::launch::async, [&] { return session.run("COMMIT"); });
+  EXPECT_EQ(committed.wait_for(10s), std::future_status::ready);
+  node.thaw();
+  EXPECT_NO_THROW(committed.get());
+}
+
 TEST_F(RemoteTransaction, FailsIfItsOnlySnapshotIsLost) {
   begin("READ COMMITTED");
   grow();
