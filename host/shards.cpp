@@ -1,5 +1,7 @@
 // Which storage node has the rows of a shard, and the server's own transactions there.
 
+#include <new>
+
 #include "host/host.h"
 #include "host/storage_connection.h"
 
@@ -89,7 +91,12 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
   if (!FindCachedShardNode(shard, node_id, &node))
     elog(ERROR, "storage node %u of shard %u is not known", node_id, shard);
   st_mysql* connection = connect_to_node(node.hostaddr, node.port, node.user_name, node.passwd);
-  return connections = new Connection{{connection}, shard, connections};
+  auto* made = new (std::nothrow) Connection{{connection}, shard, connections};
+  if (!made) {
+    disconnect(connection);
+    elog(ERROR, "out of memory");
+  }
+  return connections = made;
 }
 
 void force_start_transaction(Oid shard, Oid node, bool) {

@@ -39,12 +39,15 @@ MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_nam
   // A full node has room again as soon as other sessions' queries end.
   for (auto end = Clock::now() + std::chrono::seconds(15);;) {
     MYSQL* connection = mysql_init(nullptr);
+    if (!connection) report("out of memory");
     mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-    mysql_options(connection, MYSQL_INIT_COMMAND, "SET time_zone = '+00:00'");
     mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
     unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
     mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
-    if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0)) return connection;
+    // The client library would forget an initial command for which it has no memory.
+    if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0) &&
+        mysql_query(connection, "SET time_zone = '+00:00'") == 0)
+      return connection;
     bool full = mysql_errno(connection) == ER_CON_COUNT_ERROR;
     const char* message = pstrdup(mysql_error(connection));
     mysql_close(connection);

@@ -18,7 +18,8 @@ using namespace std::chrono_literals;
 class RemoteScan : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n"});
+    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n",
+                           .environment = {"LD_PRELOAD=" SCARCE_MEMORY}});
     cluster->session.run(R"sql(
       CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
       CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
@@ -278,6 +279,26 @@ TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
   EXPECT_EQ(error, "canceling statement due to statement timeout");
   sessions.clear();
   EXPECT_NO_THROW(cluster->session.run(query));
+}
+
+/// Without its time zone, a connection would show other moments.
+TEST_F(RemoteScan, AConnectionIsWholeOrAnError) {
+  const std::string query = "SELECT tz, t FROM remote";
+  auto expected = rows_of(query);
+  cluster->session.run("CREATE FUNCTION fail_allocation(int) RETURNS bool LANGUAGE c AS '" SCARCE_MEMORY "'");
+  bool failed = true;
+  for (int allocation = 1; failed; allocation++) {
+    Session session(cluster->server.address());
+    session.run("SELECT fail_allocation(" + std::to_string(allocation) + ")");
+    try {
+      auto rows = session.run(query).rows;
+      std::ranges::sort(rows);
+      EXPECT_EQ(rows, expected) << allocation;
+      failed = session.value("SELECT fail_allocation(0)") == "t";
+    } catch (const SqlError&) {
+    }
+  }
+  cluster->session.run("DROP FUNCTION fail_allocation");  // the server still runs
 }
 
 TEST_F(RemoteScan, OnlyTheServerHasSomeOfARow) {
