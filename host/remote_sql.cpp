@@ -4,6 +4,7 @@
 #include <string_view>
 
 extern "C" {
+#include <access/detoast.h>
 #include <utils/datetime.h>
 #include <utils/fmgroids.h>
 #include <utils/json.h>
@@ -126,16 +127,24 @@ bool depends_on_row(Node* expr, void*) {
   return expression_tree_walker(expr, depends_on_row, nullptr);
 }
 
+/// A node takes only so long a statement, and makes a range of each element.
+bool is_long(Node* list) {
+  constexpr Size longest = 1'000'000;
+  const Const* constant = reinterpret_cast<Const*>(list);
+  return IsA(list, Const) && !constant->constisnull && toast_raw_datum_size(constant->constvalue) > longest;
+}
+
 /// `column` IN (...), with the same integers whenever the scan runs: for a new list, the node would be asked again.
 bool is_in_list(const ScalarArrayOpExpr* op) {
   Node *column = static_cast<Node*>(linitial(op->args)), *list = static_cast<Node*>(lsecond(op->args));
   return op->useOr && op->opno < FirstNormalObjectId && strcmp(get_opname(op->opno), "=") == 0 && IsA(column, Var) &&
-         is_integer(get_element_type(exprType(list))) && !depends_on_row(list, nullptr) &&
+         is_integer(get_element_type(exprType(list))) && !is_long(list) && !depends_on_row(list, nullptr) &&
          !contain_volatile_functions(list);
 }
 
 /// False where the storage node can't compute it; what has been written then is void.
-bool append_condition(Sql* sql, Node* expr) {
+bool append_condition(Sql* sql, Node* expr, int depth = 0) {
+  constexpr int deepest = 500;  // a node's stack is small
   switch (nodeTag(expr)) {
     case T_Const: {
       const Const* constant = reinterpret_cast<Const*>(expr);
@@ -172,6 +181,7 @@ bool append_condition(Sql* sql, Node* expr) {
       return true;
     }
     case T_BoolExpr: {
+      if (depth == deepest) return false;
       const BoolExpr* boolean = reinterpret_cast<BoolExpr*>(expr);
       const char* separator = boolean->boolop == NOT_EXPR ? "NOT " : "";
       appendStringInfoChar(&sql->text, '(');
@@ -179,7 +189,7 @@ bool append_condition(Sql* sql, Node* expr) {
       foreach (cell, boolean->args) {
         appendStringInfoString(&sql->text, separator);
         Node* argument = static_cast<Node*>(lfirst(cell));
-        if (exprType(argument) != BOOLOID || !append_condition(sql, argument)) return false;
+        if (exprType(argument) != BOOLOID || !append_condition(sql, argument, depth + 1)) return false;
         separator = boolean->boolop == AND_EXPR ? " AND " : " OR ";
       }
       appendStringInfoChar(&sql->text, ')');

@@ -61,6 +61,9 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
   const std::string odd_settings =
       "SET timezone = 'Asia/Tokyo'; SET datestyle = 'SQL, DMY'; SET extra_float_digits = -15; SET intervalstyle = "
       "iso_8601;";
+  std::string deep_condition = "id = 0";
+  for (int i = 1; i <= 601; i++)
+    deep_condition = "id = " + std::to_string(i) + (i % 2 ? " OR (" : " AND (") + deep_condition + ")";
   for (auto [condition, sent] : std::vector<std::array<std::string, 2>>{
            {"id > 1 AND 3 >= id", "`id` > 1 AND 3 >= `id`"},
            {"id = 1 OR s IS NULL OR NOT (b <> 2)", "(`id` = 1 OR `s` IS NULL OR `b` = 2)"},
@@ -91,6 +94,9 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"id NOT IN (1, 3)", ""},
            {"t IN ('a', 'A')", ""},
            {"id = 1 OR length(t) = 1", ""},
+           // Nor does it get what would be too much for it.
+           {"id = ANY (array_fill(1::int8, ARRAY[150000]))", ""},
+           {deep_condition, ""},
        }) {
     const std::string query = "SELECT * FROM remote WHERE " + condition;
     for (const std::string& settings : {std::string(), odd_settings}) {
