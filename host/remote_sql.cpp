@@ -21,11 +21,12 @@ struct Sql {
 
 bool is_integer(Oid type) { return type == INT2OID || type == INT4OID || type == INT8OID; }
 
+bool has_date(Oid type) { return type == DATEOID || type == TIMESTAMPOID; }
+
 /// Types whose values a storage node compares as this server does. Texts depend on collations, and single floats are
 /// compared as something else there.
 bool compares_alike(Oid type) {
-  return is_integer(type) || type == FLOAT8OID || type == NUMERICOID || type == DATEOID || type == TIMEOID ||
-         type == TIMESTAMPOID;
+  return is_integer(type) || type == FLOAT8OID || type == NUMERICOID || type == TIMEOID || has_date(type);
 }
 
 // ---- values ----
@@ -33,7 +34,7 @@ bool compares_alike(Oid type) {
 /// The value's text, whatever the session's settings for texts are.
 const char* text_of(Oid type, Datum value) {
   if (type == FLOAT8OID) return psprintf("%.17g", DatumGetFloat8(value));
-  if (type == DATEOID || type == TIMEOID || type == TIMESTAMPOID)
+  if (type == TIMEOID || has_date(type))
     return JsonEncodeDateTime(static_cast<char*>(palloc(MAXDATELEN + 1)), value, type, nullptr);
   Oid output;
   bool is_varlena;
@@ -41,15 +42,23 @@ const char* text_of(Oid type, Datum value) {
   return OidOutputFunctionCall(output, value);
 }
 
-/// A storage node has neither NaN nor infinity, and takes a longer number or a year beyond its calendar for another.
-bool node_knows(Oid type, std::string_view text) {
+/// The text of what a storage node compares as the server compares the value; null if it has no such thing. It knows
+/// neither NaN nor infinity, and takes a longer number for another.
+const char* text_at_node(Oid type, Datum value) {
   constexpr size_t most_digits = 65;
   constexpr int last_year = 9999;
-  if (type == FLOAT8OID || type == NUMERICOID)
-    return text.find_first_of("Nni") == text.npos && (type == FLOAT8OID || text.size() <= most_digits);
-  if (type != DATEOID && type != TIMESTAMPOID) return true;
-  int year = atoi(text.data());
-  return year >= 1 && year <= last_year && !text.ends_with("BC");
+  std::string_view text = text_of(type, value);
+  if (type == FLOAT8OID || type == NUMERICOID) {
+    bool known = text.find_first_of("Nni") == text.npos && (type == FLOAT8OID || text.size() <= most_digits);
+    return known ? text.data() : nullptr;
+  }
+  if (!has_date(type)) return text.data();
+  // No row has a moment beyond its calendar, nor the ends of that. Only among timestamps, the last one is a usual
+  // "for ever".
+  if (text.starts_with('-') || text.ends_with("BC")) return "0000-01-01";
+  int year = atoi(text.data());  // 0 for infinity
+  if (year >= 1 && year <= last_year) return text.data();
+  return type == TIMESTAMPOID ? nullptr : "9999-12-31T23:59:59.999999";
 }
 
 /// The elements of an array, as they stand in IN (...). SQL has no empty list, but nothing equals NULL either.
@@ -70,10 +79,11 @@ bool append_value(StringInfo out, Oid type, Datum value, bool isnull) {
     appendStringInfoString(out, list_of(value));
     return true;
   }
-  const char* text = text_of(type, value);
+  const char* text = text_at_node(type, value);
+  if (!text) return false;
   bool number = is_integer(type) || type == FLOAT8OID || type == NUMERICOID;
   appendStringInfo(out, number ? "%s" : "'%s'", text);
-  return node_knows(type, text);
+  return true;
 }
 
 bool append_constant(StringInfo out, const Const* constant) {

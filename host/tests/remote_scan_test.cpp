@@ -73,6 +73,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"d < '2000-01-02'", "`d` < '2000-01-02'"},
            {"ts <= '2000-01-01 00:00:00.000001'", "`ts` <= '2000-01-01T00:00:00.000001'"},
            {"tm <> '12:00'", "`tm` <> '12:00:00'"},
+           {"d < 'infinity' AND ts > '0044-03-15 BC'", "`d` < '9999-12-31T23:59:59.999999' AND `ts` > '0000-01-01'"},
            {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
            {"b IN (2, NULL, 9007199254740993)", "`b` IN (2, NULL, 9007199254740993)"},
            {"id = 1 OR s = ANY ('{}')", "(`id` = 1 OR `s` IN (NULL))"},
@@ -87,8 +88,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            // values that it doesn't know,
            {"f < 'Infinity'", ""},
            {"m <> 'NaN'", ""},
-           {"d < '10000-01-01'", ""},
-           {"ts > '0001-01-01 BC'", ""},
+           {"ts < '10000-01-01'", ""},
            // and what isn't a comparison of columns.
            {"id + 1 = 2", ""},
            {"id NOT IN (1, 3)", ""},
@@ -129,7 +129,8 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   const std::string prepare =
       "SET plan_cache_mode = force_generic_plan; DEALLOCATE ALL; PREPARE by_values AS "
       "SELECT id FROM remote WHERE f = $1 OR id < $2 OR ts = $3 OR tm = $4;";
-  compare(prepare + "EXECUTE by_values(0.1, 2, '1999-12-31 23:59:59.999999', NULL)");
+  for (const std::string moment : {"1999-12-31 23:59:59.999999", "-infinity"})
+    compare(prepare + "EXECUTE by_values(0.1, 2, '" + moment + "', NULL)");
   EXPECT_EQ(sql_in(cluster->session.text("EXPLAIN VERBOSE EXECUTE by_values(0, 0, NULL, NULL)")),
             "SELECT `id` FROM `public`.`remote` WHERE (`f` = ? OR `id` < ? OR `ts` = ? OR `tm` = ?)");
   compare(
