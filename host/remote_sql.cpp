@@ -21,7 +21,7 @@ struct Sql {
 
 bool is_integer(Oid type) { return type == INT2OID || type == INT4OID || type == INT8OID; }
 
-bool has_date(Oid type) { return type == DATEOID || type == TIMESTAMPOID; }
+bool has_date(Oid type) { return type == DATEOID || type == TIMESTAMPOID || type == TIMESTAMPTZOID; }
 
 /// Types whose values a storage node compares as this server does. Texts depend on collations, and single floats are
 /// compared as something else there.
@@ -34,6 +34,7 @@ bool compares_alike(Oid type) {
 /// The value's text, whatever the session's settings for texts are.
 const char* text_of(Oid type, Datum value) {
   if (type == FLOAT8OID) return psprintf("%.17g", DatumGetFloat8(value));
+  if (type == TIMESTAMPTZOID) type = TIMESTAMPOID;  // both count from the same moment, and the connection is in UTC
   if (type == TIMEOID || has_date(type))
     return JsonEncodeDateTime(static_cast<char*>(palloc(MAXDATELEN + 1)), value, type, nullptr);
   Oid output;
@@ -102,7 +103,7 @@ bool compares_without_rounding(Node* side, Node* other) {
   const Var* column = reinterpret_cast<Var*>(side);
   Oid type = exprType(other);
   if (is_integer(type)) return true;
-  if (type == DATEOID && !IsA(other, Var)) return true;  // it is a timestamp too
+  if (type == DATEOID && !IsA(other, Var)) return column->vartype != TIMESTAMPTZOID;  // it is a timestamp too
   if (IsA(other, Const) && type == NUMERICOID && !reinterpret_cast<Const*>(other)->constisnull) {
     const char* point = strchr(text_of(type, reinterpret_cast<Const*>(other)->constvalue), '.');
     return !point || int(strlen(point + 1)) <= declared_decimals(column->vartypmod);
@@ -137,6 +138,13 @@ bool depends_on_row(Node* expr, void*) {
   return expression_tree_walker(expr, depends_on_row, nullptr);
 }
 
+/// Whether the server can compute the value once for the whole scan. For a new one, the node would be asked again. It
+/// would round floats and decimals.
+bool is_known_before(Node* expr) {
+  Oid type = exprType(expr);
+  return (is_integer(type) || has_date(type)) && !depends_on_row(expr, nullptr) && !contain_volatile_functions(expr);
+}
+
 /// A node takes only so long a statement, and makes a range of each element.
 bool is_long(Node* list) {
   constexpr Size longest = 1'000'000;
@@ -155,6 +163,10 @@ bool is_in_list(const ScalarArrayOpExpr* op) {
 /// False where the storage node can't compute it; what has been written then is void.
 bool append_condition(Sql* sql, Node* expr, int depth = 0) {
   constexpr int deepest = 500;  // a node's stack is small
+  if (!IsA(expr, Const) && is_known_before(expr)) {
+    append_parameter(sql, expr);
+    return true;
+  }
   switch (nodeTag(expr)) {
     case T_Const: {
       const Const* constant = reinterpret_cast<Const*>(expr);
@@ -168,7 +180,9 @@ bool append_condition(Sql* sql, Node* expr, int depth = 0) {
       [[fallthrough]];  // of an outer relation: a parameter when the scan runs
     case T_Param:
       append_parameter(sql, expr);
-      return compares_alike(exprType(expr));
+      // The node is asked again for each outer row. That pays for few rows, and moments mostly bound many. Queries rely
+      // on it for timestamps, though.
+      return compares_alike(exprType(expr)) && exprType(expr) != TIMESTAMPTZOID;
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<OpExpr*>(expr);
       if (!is_comparison(op)) return false;
