@@ -131,8 +131,8 @@ TEST(Plans, NoScanReadsAColumnThatItCant) {
   judge().cluster.session.run(
       "CREATE TABLE spans (iv interval, raw bytea, a int); INSERT INTO spans VALUES ('1 day', 'x', 1);"
       "CREATE INDEX ON spans (iv); CREATE TABLE only_spans (iv interval, raw bytea); INSERT INTO only_spans VALUES ('1 "
-      "day', 'x')");
-  for (const char* table : {"spans", "only_spans"}) judge().cluster.place(table, {1});
+      "day', 'x'); CREATE TABLE tokens (id uuid PRIMARY KEY, a int); INSERT INTO tokens VALUES (gen_random_uuid(), 1)");
+  for (const char* table : {"spans", "only_spans", "tokens"}) judge().cluster.place(table, {1});
   check({
       {"SELECT iv FROM spans", "", "!motion"},
       {"SELECT iv FROM spans", sql_only, "!sql"},
@@ -141,6 +141,8 @@ TEST(Plans, NoScanReadsAColumnThatItCant) {
       {"SELECT count(*) FROM spans", no_sql + "enable_custom_indexscan=off", "seq"},
       {"SELECT count(*) FROM spans", no_sql + "enable_custom_seqscan=off", "!index"},
       {"SELECT count(*) FROM only_spans", no_sql, "!seq"},
+      {"SELECT sum(a) FROM tokens", no_sql, "motion(index)"},
+      {"SELECT count(*) FROM tokens", no_sql, "!index"},
   });
 }
 

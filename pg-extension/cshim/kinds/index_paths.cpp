@@ -211,7 +211,7 @@ static bool has_usual_order(const IndexOptInfo* index) {
 static bool can_read(const IndexOptInfo* index) {
   return (index->relam == BTREE_AM_OID || index->relam == HASH_AM_OID) && index->nkeycolumns <= INDEX_MAX_KEYS &&
          (!index->indpred || index->predOK) && !index->indexprs && has_usual_order(index) &&
-         can_read_first_column(index);
+         (columns_read(index->rel) || can_read_first_column(index));
 }
 
 static void custom_indexscan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {

@@ -13,12 +13,15 @@ bool can_read_type(Oid type) {
   return type != INTERVALOID && custom_support_expr(as_node(makeVar(1, 1, type, -1, InvalidOid, 0)));
 }
 
-/// The columns of the relation's join clauses are among those of its target.
-static bool can_read_columns(const RelOptInfo* rel) {
+List* columns_read(const RelOptInfo* rel) {
   List* exprs = list_make1(rel->reltarget->exprs);
   for (RestrictInfo* restriction : each<RestrictInfo>(rel->baserestrictinfo))
     exprs = lappend(exprs, restriction->clause);
-  for (Var* column : each<Var>(pull_var_clause(as_node(exprs), 0)))
+  return pull_var_clause(as_node(exprs), 0);
+}
+
+static bool can_read_columns(const RelOptInfo* rel) {
+  for (Var* column : each<Var>(columns_read(rel)))
     if (!can_read_type(column->vartype)) return false;
   return true;
 }

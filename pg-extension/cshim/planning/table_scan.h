@@ -8,6 +8,8 @@ inline constexpr double engine_cpu_share = 0.4;
 
 /// Whether the engine can read a table's column of the type.
 bool can_read_type(Oid type);
+/// The table's columns that the query refers to. Those of the join clauses are among its target.
+List* columns_read(const RelOptInfo* rel);
 /// Whether the relation is a sharded table that the query only reads, and no sample of it, with filters that the engine
 /// has and columns that it can read.
 bool can_scan(RelOptInfo* rel, const RangeTblEntry* rte);
