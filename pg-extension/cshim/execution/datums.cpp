@@ -5,7 +5,7 @@
 /// The long form of a numeric.
 struct LongNumeric {
   uint32 size;
-  uint16 sign_and_scale;  // two bits, and the number of decimals to display
+  uint16 sign_and_scale;  // two bits, and 14 for the number of decimals to display
   int16 weight;
   int16 digits[];
 };
@@ -14,8 +14,8 @@ Datum build_pg_decimal(bool negative, int16 weight, const void* digits, size_t n
   Size size = sizeof(LongNumeric) + ndigits * sizeof(int16);
   LongNumeric* value = static_cast<LongNumeric*>(palloc(size));
   SET_VARSIZE(value, static_cast<uint32>(size));
-  int scale = std::max((static_cast<int>(ndigits) - weight + 1) * 4, 0);
-  value->sign_and_scale = static_cast<uint16>((negative ? 0x4000 : 0) | (scale & 0x3FFF));
+  int scale = std::clamp((static_cast<int>(ndigits) - weight + 1) * 4, 0, 0x3FFF);
+  value->sign_and_scale = static_cast<uint16>((negative ? 0x4000 : 0) | scale);
   value->weight = weight;
   memcpy(value->digits, digits, ndigits * sizeof(int16));
   Datum result = PointerGetDatum(value);

@@ -123,7 +123,7 @@ Value decimal(const char* text) {
 
 /// Storage nodes may have other lengths than the catalogue.
 TEST_F(Crossing, ValuesFitTheirReceivers) {
-  std::string long_name(70, 'n');
+  std::string long_name(70, 'n'), tiny = "0." + std::string(16379, '0') + "1";
   struct {
     Value value;
     const char* type;
@@ -137,6 +137,7 @@ TEST_F(Crossing, ValuesFitTheirReceivers) {
       {binary("äöü   "), "bpchar(4)", "[äöü ]"},
       {binary(long_name), "name", "[" + long_name.substr(0, 63) + "]"},
       {decimal("1.5"), "numeric", "[1.500000000000]"},
+      {decimal(tiny.c_str()), "numeric", "[" + tiny + "000]"},  // the server shows no more than 16383 decimals
       {decimal("-1.515"), "numeric(10,2)", "[-1.52]"},
       {decimal("0"), "numeric(10,2)", "[0.00]"},
       {decimal("123456"), "numeric(4,2)", "22003 numeric field overflow"},
