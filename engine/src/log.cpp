@@ -32,6 +32,7 @@ constexpr std::pair<std::string_view, std::string_view> fixed_targets[] = {
     {"engine/src/plan/remotescan", "engine::plan::scan"},
     {"engine/src/plan/sort/merge_sort", "engine::plan::sort::plan"},
     {"engine/src/plan/sort/workers", "engine::plan::sort::plan"},
+    {"pg-extension/src/transform/transform", "pg_extension::transform::transform_func"},
 };
 
 /// "engine::plan::limit" for "engine/src/plan/limit".
@@ -40,6 +41,7 @@ std::string target_of(const LogPlace& place) {
   for (auto [source, fixed] : fixed_targets)
     if (path == source) return std::string(fixed);
   if (size_t sources = path.find("/src/"); sources != path.npos) path.erase(sources, 4);
+  std::ranges::replace(path, '-', '_');
   for (char c : path) c == '/' ? target += "::" : target += c;
   return target;
 }

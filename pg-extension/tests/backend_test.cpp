@@ -6,7 +6,7 @@
 #include "testing/cluster/server.hpp"
 
 int main() {
-  Server server({.module = BACKEND_TESTS});
+  Server server({.environment = {"ENGINE_LOG=info"}, .module = BACKEND_TESTS});
   bool passed = false;
   try {
     Session session(server.address());

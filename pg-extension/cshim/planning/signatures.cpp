@@ -1,10 +1,5 @@
 #include "cshim/planning/signatures.h"
 
-/// The catalogue's row of an object, if that is the server's own: users may give theirs the same name and types.
-static HeapTuple search_own(SysCacheIdentifier catalogue, Oid object) {
-  return object < FirstNormalObjectId ? SearchSysCache1(catalogue, ObjectIdGetDatum(object)) : nullptr;
-}
-
 static char* signature(const NameData& name, List* types) {
   StringInfoData out;
   initStringInfo(&out);
@@ -22,7 +17,7 @@ static char* signature(const NameData& name, List* types) {
 }
 
 char* operator_signature(const OpExpr* expr) {
-  HeapTuple tuple = search_own(OPEROID, expr->opno);
+  HeapTuple tuple = SearchSysCache1(OPEROID, ObjectIdGetDatum(expr->opno));
   if (!HeapTupleIsValid(tuple)) return pstrdup("");
   List* types = NIL;
   ListCell* cell;
@@ -33,7 +28,7 @@ char* operator_signature(const OpExpr* expr) {
 }
 
 char* func_signature(const FuncExpr* expr) {
-  HeapTuple tuple = search_own(PROCOID, expr->funcid);
+  HeapTuple tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(expr->funcid));
   if (!HeapTupleIsValid(tuple)) return pstrdup("");
   const FormData_pg_proc* function = reinterpret_cast<Form_pg_proc>(GETSTRUCT(tuple));
   List* types = NIL;
@@ -44,7 +39,7 @@ char* func_signature(const FuncExpr* expr) {
 }
 
 char* aggref_signature(const Aggref* expr) {
-  HeapTuple tuple = search_own(PROCOID, expr->aggfnoid);
+  HeapTuple tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(expr->aggfnoid));
   if (!HeapTupleIsValid(tuple)) return pstrdup("");
   char* result = signature(reinterpret_cast<Form_pg_proc>(GETSTRUCT(tuple))->proname, expr->aggargtypes);
   ReleaseSysCache(tuple);

@@ -1,6 +1,6 @@
 #pragma once
 // Operators, functions and aggregates by name and argument types, "<(int4,int8)", as the engine knows them. The texts
-// are in the current memory context; they are empty for what isn't built into the server.
+// are in the current memory context.
 
 #include "host/host.h"
 

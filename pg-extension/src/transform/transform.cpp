@@ -26,6 +26,9 @@ VarKind var_kind(decltype(Var::varno) varno) {
   return varno == INNER_VAR ? VarKind::InnerVar : varno == OUTER_VAR ? VarKind::OuterVar : VarKind::DirectVar;
 }
 
+/// Users may give theirs the name and types of one that the engine has.
+bool is_built_in(Oid object) { return object < FirstNormalObjectId; }
+
 /// Empty, like that of an unknown function, if the host's names aren't UTF-8.
 template <class Node>
 std::string signature(char* (*build)(const Node*), const Node* node) {
@@ -131,7 +134,7 @@ Expr ExprTransform::op(const OpExpr* node) {
   std::string name = signature(operator_signature, node);
   const ScalarConstructor* constructor = lookup_scalar_func(name);
   auto args = expr_list(node->args);
-  if (!constructor || !args || needs_time_zone(*args)) return Expr();
+  if (!constructor || !is_built_in(node->opno) || !args || needs_time_zone(*args)) return Expr();
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool of_texts = args->front()->typ() == ColumnType::BINARY;
   if (of_texts && !collation::get_collation_by_name(collation)) return Expr();
@@ -142,7 +145,7 @@ Expr ExprTransform::function(const FuncExpr* node) {
   const HostType* type = find_host_type(node->funcresulttype);
   if (!type) return Expr();
   std::string name = signature(func_signature, node);
-  const ScalarConstructor* constructor = lookup_cast_func(name);
+  const ScalarConstructor* constructor = is_built_in(node->funcid) ? lookup_cast_func(name) : nullptr;
   auto args = expr_list(node->args);
   if (!constructor) log_line(Level::Info, "Got unsupported function \"", name, "\" ");
   if (!constructor || !args) return Expr();
@@ -164,7 +167,7 @@ Expr ExprTransform::boolean(const BoolExpr* node) {
 }
 
 Expr ExprTransform::aggref(const Aggref* node) {
-  if (node->aggfilter || node->aggorder) return Expr();
+  if (node->aggfilter || node->aggorder || !is_built_in(node->aggfnoid)) return Expr();
   ScalarAggref result;
   std::optional<ExprList> args;
   Oid result_type = node->aggtype;

@@ -263,5 +263,20 @@ TEST_F(Crossing, Expressions) {
   }
 }
 
+TEST_F(Crossing, TheLogNamesFunctionsThatTheEngineLacks) {
+  SPI_connect();
+  SPI_execute(
+      "CREATE FUNCTION public.int8(int4) RETURNS int8 LANGUAGE internal AS 'int48';"
+      "CREATE OPERATOR public.@@@ (rightarg = int4, function = public.int8)",
+      false, 0);
+  SPI_finish();
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(ExprTransform().expr(expression_of("SELECT public.int8(1) = @@@ 2")));
+  std::string log = testing::internal::GetCapturedStderr();
+  for (const char* part : {" pg_extension::transform::transform_func ", "] Got unsupported function \"int8(int4)\" \n",
+                           "] Got unsupported function \"@@@(int4)\" \n"})
+    EXPECT_NE(log.find(part), log.npos) << part << log;
+}
+
 }  // namespace
 }  // namespace engine
