@@ -23,7 +23,9 @@ static bool check_enable_jemalloc_profile(bool* newval, void**, GucSource) {
 static void assign_enable_jemalloc_profile(bool newval, void*) { set_prof_active(newval); }
 
 static void assign_dump_jemalloc_profile(bool newval, void*) {
-  if (!newval || !IsUnderPostmaster) return;  // an ERROR would end the postmaster, which runs no queries anyway
+  // An ERROR in the postmaster, or while a transaction ends and nothing may interrupt it, would end the whole server.
+  // Parallel workers only take over the setting.
+  if (!newval || !IsUnderPostmaster || InterruptHoldoffCount > 0 || InitializingParallelWorker) return;
   if (enable_jemalloc_profile)
     dump_profile();
   else

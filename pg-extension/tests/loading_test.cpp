@@ -92,6 +92,22 @@ TEST(HeapProfile, IsWrittenOnRequest) {
             std::vector<std::string>({"WARNING:  enable_jemalloc_profile = off, nothing will be done."}));
   session.run("SET extension.enable_jemalloc_profile = on; SET extension.dump_jemalloc_profile = on");
   EXPECT_EQ(session.value("SELECT pg_read_file('profile.out', 0, 8)"), "heap_v2/");
+
+  // Parallel workers take over the setting, and the end of a transaction brings it back: neither is a request.
+  const std::string file = server.folder() + "/data/profile.out";
+  std::filesystem::remove(file);
+  std::filesystem::create_directory(file);  // whoever writes it now fails
+  session.run("SET force_parallel_mode = on; SELECT count(*) FROM pg_class");
+  EXPECT_EQ(session.take_notices(), std::vector<std::string>());
+  session.run("BEGIN; SET LOCAL extension.dump_jemalloc_profile = off; COMMIT");
+  EXPECT_NE(failure_of(session, "SET extension.dump_jemalloc_profile = on").find("failed to dump"), std::string::npos);
+
+  // An idle session takes the request from the configuration file.
+  std::filesystem::remove(file);
+  Session idle(server.address());
+  idle.run("SET extension.enable_jemalloc_profile = on");
+  server.reload(idle, "extension.dump_jemalloc_profile = on\n");
+  EXPECT_TRUE(std::filesystem::exists(file));
 }
 
 }  // namespace
