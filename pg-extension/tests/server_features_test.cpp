@@ -125,6 +125,22 @@ TEST(ServerFeatures, Policies) {
   EXPECT_NE(joe.text("EXPLAIN " + query).find("Pipelined Seq scan"), std::string::npos);
 }
 
+/// A table that holds any can't be placed on a shard, which would have others there.
+TEST(ServerFeatures, ValuesThatStorageNodesLack) {
+  Cluster& cluster = judge().cluster;
+  for (const std::string value : {"float8 'NaN'", "real 'Infinity'", "date '0044-03-15 BC'", "timestamp '-infinity'"}) {
+    cluster.session.run("CREATE TABLE lacking AS VALUES (NULL), (" + value + ")");
+    std::string failure = "none";
+    try {
+      cluster.place("lacking", {1});
+    } catch (const std::runtime_error& error) {
+      failure = error.what();
+    }
+    EXPECT_EQ(failure.substr(0, 10), "Incorrect ") << value;
+    cluster.session.run("DROP TABLE lacking");
+  }
+}
+
 /// Storage nodes and the engine have texts in UTF-8, and order them by their bytes.
 TEST(ServerFeatures, TextsOfOtherDatabases) {
   const std::string create =
