@@ -540,6 +540,22 @@ TEST(Plans, NothingIsShippedThatIsTooDeepToBeRead) {
   check(cases);
 }
 
+/// Every thread that evaluates one needs room for it on its stack.
+TEST(Plans, AThousandLevelsAreTheDeepestExpression) {
+  auto nested = [](const std::string& opening, std::string value, const std::string& closing, int times) {
+    while (times-- > 0) value = opening + value + closing;
+    return "SELECT id FROM heap1 WHERE " + value;
+  };
+  check({
+      {nested("", "id", " + s", 999) + " > 3", sql_only, "sql"},
+      {nested("", "id", " + s", 1000) + " > 3", sql_only, "!sql"},
+      {nested("coalesce(", "a", "::int8::int4, s)", 333) + " > 3", sql_only, "sql"},
+      {nested("coalesce(", "a", "::int8::int4, s)", 334) + " > 3", sql_only, "!sql"},
+      {nested("coalesce(NOT ", "k", ", k)", 500), sql_only, "sql"},
+      {nested("coalesce(NOT ", "k", ", k)", 501), sql_only, "!sql"},
+  });
+}
+
 /// "SQLSTATE message", or "none".
 std::string error_of(const std::string& statements) {
   try {

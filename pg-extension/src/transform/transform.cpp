@@ -79,7 +79,7 @@ Expr ExprTransform::expr(const ::Node* node) {
     case T_RelabelType:
       return relabelled(reinterpret_cast<const RelabelType*>(node));
     case T_CoalesceExpr: {
-      auto args = expr_list(reinterpret_cast<const CoalesceExpr*>(node)->args);
+      auto args = operands(reinterpret_cast<const CoalesceExpr*>(node)->args);
       return args ? make<ScalarCoalesce>(std::move(*args)) : Expr();
     }
     case T_OpExpr:
@@ -108,6 +108,17 @@ std::optional<ExprList> ExprTransform::expr_list(const List* list) {
   return result;
 }
 
+/// Whoever evaluates it needs up to 760 bytes of stack for a level. Threads have 2 MB where the system sets no limit.
+static constexpr int deepest_expression = 1000;
+
+std::optional<ExprList> ExprTransform::operands(const List* list) {
+  if (depth_ == deepest_expression) return std::nullopt;
+  depth_++;
+  std::optional<ExprList> result = expr_list(list);
+  depth_--;
+  return result;
+}
+
 /// The value as it is, if the engine takes it for one of the new type.
 Expr ExprTransform::relabelled(const RelabelType* node) {
   const HostType* type = find_host_type(node->resulttype);
@@ -133,7 +144,7 @@ Expr ExprTransform::op(const OpExpr* node) {
   if (!type) return Expr();
   std::string name = signature(operator_signature, node);
   const ScalarConstructor* constructor = lookup_scalar_func(name);
-  auto args = expr_list(node->args);
+  auto args = operands(node->args);
   if (!constructor || !is_built_in(node->opno) || !args || needs_time_zone(*args)) return Expr();
   std::string collation = collation_name(node->inputcollid).value_or("");
   bool of_texts = args->front()->typ() == ColumnType::BINARY;
@@ -146,14 +157,14 @@ Expr ExprTransform::function(const FuncExpr* node) {
   if (!type) return Expr();
   std::string name = signature(func_signature, node);
   const ScalarConstructor* constructor = is_built_in(node->funcid) ? lookup_cast_func(name) : nullptr;
-  auto args = expr_list(node->args);
+  auto args = operands(node->args);
   if (!constructor) log_line(Level::Info, "Got unsupported function \"", name, "\" ");
   if (!constructor || !args) return Expr();
   return (*constructor)(std::move(*args), type->type, "");
 }
 
 Expr ExprTransform::boolean(const BoolExpr* node) {
-  auto args = expr_list(node->args);
+  auto args = operands(node->args);
   if (!args) return Expr();
   switch (node->boolop) {
     case AND_EXPR:
@@ -174,12 +185,12 @@ Expr ExprTransform::aggref(const Aggref* node) {
   switch (node->aggsplit) {
     case AGGSPLIT_SIMPLE:
       result.split = AggSplitKind::Simple;
-      args = expr_list(node->args);
+      args = operands(node->args);
       break;
     case AGGSPLIT_INITIAL_SERIAL:  // yields states, which travel as bytes
       result.split = AggSplitKind::Initial;
       result_type = INTERNALOID;
-      args = expr_list(node->args);
+      args = operands(node->args);
       break;
     case AGGSPLIT_FINAL_DESERIAL:  // takes columns of such states, whatever the host calls their type
       result.split = AggSplitKind::Final;

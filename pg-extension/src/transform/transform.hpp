@@ -17,6 +17,8 @@ class ExprTransform {
   uint64_t next_aggno() { return aggrefs_++; }
 
  private:
+  /// The arguments of a node; none also if it lies too deep inside others.
+  std::optional<ExprList> operands(const List* list);
   Expr relabelled(const RelabelType* node);
   Expr op(const OpExpr* node);
   Expr function(const FuncExpr* node);
@@ -24,6 +26,7 @@ class ExprTransform {
   Expr aggref(const Aggref* node);
 
   uint64_t aggrefs_ = 0;
+  int depth_ = 0;
 };
 
 /// None for a type that the engine doesn't have and for a value that it can't hold.
