@@ -5,6 +5,7 @@
 
 extern "C" {
 #include <access/detoast.h>
+#include <parser/parse_oper.h>
 #include <utils/datetime.h>
 #include <utils/fmgroids.h>
 #include <utils/json.h>
@@ -160,8 +161,26 @@ bool is_in_list(const ScalarArrayOpExpr* op) {
          !contain_volatile_functions(list);
 }
 
+Node* midnight_of(Node* date) {
+  List* plus = list_make2(makeString(pstrdup("pg_catalog")), makeString(pstrdup("+")));
+  Const* zero = makeConst(TIMEOID, -1, InvalidOid, sizeof(TimeADT), TimeADTGetDatum(0), false, true);
+  Expr* sum = make_op(nullptr, plus, date, reinterpret_cast<Node*>(zero), nullptr, -1);
+  return eval_const_expressions(nullptr, reinterpret_cast<Node*>(sum));
+}
+
+bool append_condition(Sql* sql, Node* expr, int depth = 0);
+
+/// Beside a timestamp, a date goes as one: to `text_at_node`, the two aren't the same.
+bool append_side(Sql* sql, Node* side, Node* other) {
+  bool is_midnight = exprType(side) == DATEOID && exprType(other) == TIMESTAMPOID;
+  if (is_midnight && IsA(side, Const)) return append_condition(sql, midnight_of(side));
+  if (!append_condition(sql, side)) return false;
+  if (is_midnight) llast(sql->params) = midnight_of(side);
+  return true;
+}
+
 /// False where the storage node can't compute it; what has been written then is void.
-bool append_condition(Sql* sql, Node* expr, int depth = 0) {
+bool append_condition(Sql* sql, Node* expr, int depth) {
   constexpr int deepest = 500;  // a node's stack is small
   if (!IsA(expr, Const) && is_known_before(expr)) {
     append_parameter(sql, expr);
@@ -188,9 +207,9 @@ bool append_condition(Sql* sql, Node* expr, int depth = 0) {
       if (!is_comparison(op)) return false;
       Node *left = static_cast<Node*>(linitial(op->args)), *right = static_cast<Node*>(lsecond(op->args));
       if (!compares_without_rounding(left, right) && !compares_without_rounding(right, left)) return false;
-      if (!append_condition(sql, left)) return false;
+      if (!append_side(sql, left, right)) return false;
       appendStringInfo(&sql->text, " %s ", get_opname(op->opno));
-      return append_condition(sql, right);
+      return append_side(sql, right, left);
     }
     case T_ScalarArrayOpExpr: {
       const ScalarArrayOpExpr* op = reinterpret_cast<ScalarArrayOpExpr*>(expr);

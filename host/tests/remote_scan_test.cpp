@@ -27,7 +27,7 @@ class RemoteScan : public testing::Test {
       INSERT INTO remote VALUES
         (1, 1, -9223372036854775808, -0.01, 0.1, 0.1, 'a', 'a', '2000-01-01', '12:00', '2000-01-01', '2000-01-01+00', 't', 1),
         (2, NULL, 2, 0, -1e300, 16777217, 'A', '', '0001-01-01', '0:00', '2000-01-01 00:00:00.000001', '2024-07-01 12:00+00', 'f', 2),
-        (3, 3, 9007199254740993, 9999999999.99, 1e-300, 1.17549435e-38, 'ä`''\', 'abc', '9999-12-31', '23:59:59.999999', NULL, NULL, NULL, NULL),
+        (3, 3, 9007199254740993, 9999999999.99, 1e-300, 1.17549435e-38, 'ä`''\', 'abc', '9999-12-31', '23:59:59.999999', '9999-12-31 23:59:59.999999', NULL, NULL, NULL),
         (4, 4, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, '1999-12-31 23:59:59.999999', '1999-12-31 23:59:59.999999+00', 't', 1);
     )sql");
     cluster->place("remote", {1});
@@ -76,6 +76,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"tz > '2000-01-01+00'", "`tz` > '2000-01-01T00:00:00'"},
            {"d < 'infinity' AND ts > '0044-03-15 BC'", "`d` < '9999-12-31T23:59:59.999999' AND `ts` > '0000-01-01'"},
            {"d < current_date - 7 AND tz > now() - interval '1 day'", "`d` < ? AND `tz` > ?"},
+           {"ts >= (SELECT d FROM remote WHERE id = 1)", "`ts` >= ?"},
            {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
            {"b IN (2, NULL, 9007199254740993)", "`b` IN (2, NULL, 9007199254740993)"},
            {"id = 1 OR s = ANY ('{}')", "(`id` = 1 OR `s` IN (NULL))"},
@@ -91,6 +92,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"f < 'Infinity'", ""},
            {"m <> 'NaN'", ""},
            {"ts < '10000-01-01'", ""},
+           {"ts < date 'infinity'", ""},
            // and what isn't a comparison of columns.
            {"id + 1 = 2", ""},
            {"id <> 9 + random()::int", ""},
@@ -139,11 +141,13 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   compare(
       "DEALLOCATE ALL; PREPARE by_list AS SELECT id FROM remote WHERE id = ANY($1::int[]) OR s IN ($2, $3);"
       "EXECUTE by_list('{{1, 4}, {NULL, 7}}', 3, NULL)");
-  for (const char* values :
-       {"'NaN', 0, NULL, NULL", "'-Infinity', 0, NULL, NULL", "0, 0, '10000-01-01', NULL", "0, 0, 'infinity', NULL"})
+  for (const std::string& query :
+       {prepare + "EXECUTE by_values('NaN', 0, NULL, NULL)", prepare + "EXECUTE by_values('-Infinity', 0, NULL, NULL)",
+        prepare + "EXECUTE by_values(0, 0, '10000-01-01', NULL)", prepare + "EXECUTE by_values(0, 0, 'infinity', NULL)",
+        std::string("SELECT id FROM remote WHERE ts < current_date + 3000000")})
     try {
-      cluster->session.run(prepare + "EXECUTE by_values(" + values + ")");
-      ADD_FAILURE() << values;
+      cluster->session.run(query);
+      ADD_FAILURE() << query;
     } catch (const SqlError& error) {
       EXPECT_EQ(std::string(error.what()).find("storage nodes don't know the value "), 0u) << error.what();
     }
