@@ -83,7 +83,7 @@ AsyncStmtInfo* GetAsyncStmtInfoNode(Oid shard, Oid node_id, bool, bool) {
     if (is_open((*link)->conn)) return *link;
     // A new one would see other rows.
     if (IsolationUsesXactSnapshot() && in_transaction((*link)->conn))
-      elog(ERROR, "storage node %u has lost the snapshot of this transaction", node_id);
+      elog(ERROR, "the snapshot of this transaction on storage node %u is lost", node_id);
     drop(link);
     break;
   }

@@ -60,9 +60,8 @@ MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_nam
 void disconnect(MYSQL* connection) { mysql_close(connection); }
 
 bool is_open(MYSQL* connection) {
-  my_socket socket = mysql_get_socket(connection);  // negative once the library has given up on the node
-  pollfd farewell = {socket, POLLIN, 0};            // a node never speaks first
-  return socket >= 0 && poll(&farewell, 1, 0) == 0;
+  char farewell;  // a node never speaks first
+  return recv(mysql_get_socket(connection), &farewell, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
 }
 
 bool in_transaction(const MYSQL* connection) { return connection->server_status & SERVER_STATUS_IN_TRANS; }

@@ -2,6 +2,7 @@
 // rows are those of its copy.
 
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <array>
@@ -256,6 +257,15 @@ TEST_F(RemoteTransaction, IsCommittedWithoutASilentNode) {
   EXPECT_EQ(committed.wait_for(10s), std::future_status::ready);
   node.thaw();
   EXPECT_NO_THROW(committed.get());
+}
+
+TEST_F(RemoteTransaction, KeepsItsSnapshotWhenSignalsCome) {
+  begin("REPEATABLE READ");
+  std::jthread others([&](std::stop_token stop) {
+    while (!stop.stop_requested()) kill(session.process(), SIGUSR1);  // as a NOTIFY does
+  });
+  for (int i = 0; i < 30; i++) session.run(count);
+  session.run("COMMIT");
 }
 
 TEST_F(RemoteTransaction, FailsIfItsOnlySnapshotIsLost) {
