@@ -372,6 +372,8 @@ TEST(Operator, CalculatesWithDatesAndTimes) {
       {stamp(-1), "+", interval(0, 1, 0), stamp(day - 1)},
       {stamp(first_timestamp), "+", interval(0, 1, 0), stamp(first_timestamp + day)},
       {stamp(last), "+", interval(1, 1, 1), stamp(last)},
+      {stamp(first), "+", interval(1, 1, 1), stamp(first)},
+      {stamptz(first), "-", interval(0, 0, hour_ns), stamptz(first)},
       {stamp(90 * day), "-", interval(1, 0, 0), stamp(61 * day)},  // 2000-03-31 to 2000-03-02
       {stamptz(-1), "+", interval(0, 0, 1999), stamptz(0)},
       {stamptz(-1), "-", interval(0, 0, 1999), stamptz(-2)},
@@ -414,7 +416,7 @@ TEST(Operator, FailsForRowsThatSomebodySeesOnly) {
       {i4(INT32_MIN), "%(int4,int4)", i4(-1), "fault: attempt to calculate the remainder with overflow"},
       {date(INT32_MIN), "-(date,date)", date(0), "fault: cannot subtract infinite dates"},
       {date(0), "-(date,date)", date(INT32_MAX), "fault: cannot subtract infinite dates"},
-      {stamp(first), "+(timestamp,interval)", interval(0, 0, 0), "fault: Timestamp out of range."},
+      {stamp(first + 1), "+(timestamp,interval)", interval(0, 0, 0), "fault: Timestamp out of range."},
       {stamptz(first_timestamp - 1), "-(timestamptz,interval)", interval(0, 1, 0), "fault: Timestamp out of range."},
       {decimal("0"), "/(numeric,numeric)", decimal("0"), "division by zero"},
   };

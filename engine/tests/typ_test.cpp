@@ -84,8 +84,9 @@ TEST(Interval, InfinityStaysAndPrehistoryFaults) {
   for (int sign : {1, -1}) {
     EXPECT_EQ(add_interval(past, {1, 2, 3000}, sign).v, -forever - 1);
     EXPECT_EQ(add_interval(future, {1, 2, 3000}, sign).v, forever);
-    EXPECT_EQ(add_interval(Timestamp{forever}, {1, 2, 3000}, sign).v, forever);
-    for (int64_t early : {-forever - 1, first_timestamp - 1}) {
+    for (int64_t infinite : {-forever - 1, forever})
+      EXPECT_EQ(add_interval(Timestamp{infinite}, {1, 2, 3000}, sign).v, infinite);
+    for (int64_t early : {-forever, first_timestamp - 1}) {
       EXPECT_THROW(add_interval(Timestamp{early}, {}, sign), Fault);
       EXPECT_THROW(add_interval(TimestampTz{early}, {}, sign), Fault);
     }

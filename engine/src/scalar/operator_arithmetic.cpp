@@ -59,7 +59,7 @@ struct AddInterval {
   T operator()(T timestamp, Interval interval) const {
     return refuses(timestamp, interval) ? timestamp : add_interval(timestamp, interval, sign);
   }
-  static bool refuses(T timestamp, Interval) { return timestamp.v < first_timestamp; }
+  static bool refuses(T timestamp, Interval) { return timestamp.v < first_timestamp && !infinite(timestamp.v); }
   static void raise(T timestamp, Interval interval) { add_interval(timestamp, interval, sign); }
 };
 

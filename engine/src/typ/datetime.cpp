@@ -67,7 +67,7 @@ int64_t add(int32_t day, int64_t time_of_day, const Interval& interval, int sign
 }
 
 int64_t add(int64_t timestamp, const Interval& interval, int sign) {
-  if (timestamp == std::numeric_limits<int64_t>::max()) return timestamp;
+  if (infinite(timestamp)) return timestamp;
   DayTime moment = split_timestamp(timestamp);
   return add(moment.days_since_2000, moment.time_of_day, interval, sign);
 }

@@ -45,6 +45,11 @@ struct TimestampTz {
   auto operator<=>(const TimestampTz&) const = default;
 };
 
+/// Whether a timestamp of either kind is infinite.
+constexpr bool infinite(int64_t timestamp) {
+  return timestamp == std::numeric_limits<int64_t>::min() || timestamp == std::numeric_limits<int64_t>::max();
+}
+
 /// Three parts that are never turned into each other: a month has no fixed number of days.
 struct Interval {
   int32_t month, day;
@@ -65,8 +70,8 @@ constexpr Timestamp date_to_timestamp(Date date) {
   return {int64_t(date.v) * 10'546'875 << 13};
 }
 
-/// The first moment that interval arithmetic takes, 4714-11-24 BC. An earlier one, minus infinity included, is the
-/// fault "Timestamp out of range.".
+/// The first moment that interval arithmetic takes, 4714-11-24 BC. An earlier one that isn't infinite is the fault
+/// "Timestamp out of range.".
 constexpr int64_t first_timestamp = -2'451'545 * microseconds_per_day;
 
 /// A day in the Gregorian calendar. Month 0 is December of the year before.
