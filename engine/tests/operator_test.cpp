@@ -416,6 +416,8 @@ TEST(Operator, FailsForRowsThatSomebodySeesOnly) {
       {i4(INT32_MIN), "%(int4,int4)", i4(-1), "fault: attempt to calculate the remainder with overflow"},
       {date(INT32_MIN), "-(date,date)", date(0), "fault: cannot subtract infinite dates"},
       {date(0), "-(date,date)", date(INT32_MAX), "fault: cannot subtract infinite dates"},
+      {stamp(last), "-(timestamp,timestamp)", stamp(0), "fault: cannot subtract infinite timestamps"},
+      {stamptz(0), "-(timestamptz,timestamptz)", stamptz(first), "fault: cannot subtract infinite timestamps"},
       {stamp(first + 1), "+(timestamp,interval)", interval(0, 0, 0), "fault: Timestamp out of range."},
       {stamptz(first_timestamp - 1), "-(timestamptz,interval)", interval(0, 1, 0), "fault: Timestamp out of range."},
       {decimal("0"), "/(numeric,numeric)", decimal("0"), "division by zero"},

@@ -54,6 +54,16 @@ struct DaysBetween {
   [[noreturn]] static void raise(Date, Date) { fault("cannot subtract infinite dates"); }
 };
 
+template <class T>
+struct TimeBetween {
+  Interval operator()(T a, T b) const {
+    int64_t difference = calculate<std::minus<>>(a.v, b.v);
+    return {0, int32_t(difference / microseconds_per_day), difference % microseconds_per_day * 1000};
+  }
+  static bool refuses(T a, T b) { return infinite(a.v) || infinite(b.v); }
+  [[noreturn]] static void raise(T, T) { fault("cannot subtract infinite timestamps"); }
+};
+
 template <class T, int sign>
 struct AddInterval {
   T operator()(T timestamp, Interval interval) const {
@@ -70,12 +80,6 @@ static Date add_days(Date date, int32_t days) {
 static Timestamp at(Date date, Time time) {
   Timestamp midnight = date_to_timestamp(date);
   return date.infinite() ? midnight : Timestamp{calculate<std::plus<>>(midnight.v, time.v)};
-}
-
-template <class T>
-static Interval between(T a, T b) {
-  int64_t difference = calculate<std::minus<>>(a.v, b.v);
-  return {0, int32_t(difference / microseconds_per_day), difference % microseconds_per_day * 1000};
 }
 
 /// The time of day, however many days the clock has passed.
@@ -122,8 +126,8 @@ void add_arithmetic(std::vector<BinaryOp>& ops) {
   add("SubTimestampInterval", "-", AddInterval<Timestamp, -1>());
   add("AddTimestampTzInterval", "+", AddInterval<TimestampTz, 1>());
   add("SubTimestampTzInterval", "-", AddInterval<TimestampTz, -1>());
-  add("SubTimestamp", "-", [](Timestamp a, Timestamp b) { return between(a, b); });
-  add("SubTimestampTz", "-", [](TimestampTz a, TimestampTz b) { return between(a, b); });
+  add("SubTimestamp", "-", TimeBetween<Timestamp>());
+  add("SubTimestampTz", "-", TimeBetween<TimestampTz>());
   add("SubTime", "-", [](Time a, Time b) {
     return Interval{0, 0, calculate<std::multiplies<>>(calculate<std::minus<>>(a.v, b.v), int64_t(1000))};
   });
