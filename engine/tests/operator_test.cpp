@@ -256,11 +256,12 @@ TEST(Operator, ComparesNumbersAndMoments) {
       {date(INT32_MIN), '<', stamp(0)},
       {date(INT32_MAX), '=', stamp(last)},
       {date(106'751'991), '=', stamp(9'223'372'022'400'000'000)},
-      {date(106'751'992), '<', stamp(0)},  // wraps around
+      {date(106'751'992), '>', stamp(0)},  // after all timestamps
+      {date(106'751'992), '<', stamp(last)},
       {stamp(-day), '=', date(-1)},
       {stamp(0), '>', date(INT32_MIN)},
       {stamp(0), '<', date(INT32_MAX)},
-      {stamp(0), '>', date(106'751'992)},
+      {stamp(0), '<', date(INT32_MAX - 1)},
       {stamp(-1), '<', stamp(1)},
       {stamptz(first), '<', stamptz(last)},
       {stamptz(5), '=', stamptz(5)},

@@ -3,6 +3,7 @@
 // Gregorian calendar, which is taken to hold for all times. So does the host: a date, time or timestamp reaches it
 // unchanged (pg-extension/src/types.hpp shows the way).
 
+#include <algorithm>
 #include <compare>
 #include <cstdint>
 #include <limits>
@@ -61,13 +62,17 @@ struct Interval {
   bool operator==(const Interval&) const = default;
 };
 
-/// Midnight of the day; an infinite date gives the infinite timestamp of its side. Wraps after the year 294276.
+/// Midnight of the day; an infinite date gives the infinite timestamp of its side. A day that is too late for a
+/// timestamp gives the last midnight, which lies behind all timestamps that the host has.
 constexpr Timestamp date_to_timestamp(Date date) {
+  constexpr int64_t infinity = std::numeric_limits<int64_t>::max();
+  constexpr int32_t last_day = infinity / microseconds_per_day;
   if (date.v == std::numeric_limits<int32_t>::min()) return {std::numeric_limits<int64_t>::min()};
-  if (date.v == std::numeric_limits<int32_t>::max()) return {std::numeric_limits<int64_t>::max()};
-  // A factor of 32 bits lets several dates be multiplied at a time; the shift wraps around like the whole product.
+  // A factor of 32 bits lets several dates be multiplied at a time.
   static_assert(int64_t(10'546'875) << 13 == microseconds_per_day);
-  return {int64_t(date.v) * 10'546'875 << 13};
+  int64_t midnight = int64_t(std::min(date.v, last_day)) * 10'546'875 << 13;
+  // Vectors add faster than they choose.
+  return {midnight + (date.v == std::numeric_limits<int32_t>::max() ? infinity % microseconds_per_day : 0)};
 }
 
 /// The first moment that interval arithmetic takes, 4714-11-24 BC. An earlier one that isn't infinite is the fault
