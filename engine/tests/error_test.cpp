@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "column/value.hpp"
+#include "typ/datetime.hpp"
+
 using namespace engine;
 
 namespace {
@@ -35,6 +38,19 @@ TEST(Fault, TellsItsPlaceAndWhoCalled) {
   EXPECT_TRUE(text.starts_with("# engine/tests/error_test:" + number + ":")) << text;
   EXPECT_NE(text.find(" \nbroken, backtrace: \nSome(0: Fault_TellsItsPlace"), text.npos) << text;
   EXPECT_TRUE(text.ends_with("\n\t at engine/tests/error_test.cpp:" + number + ":0\n)")) << text;
+}
+
+TEST(Fault, NamesTheModulesThatUsersKnow) {
+  auto place_of = [](auto call) {
+    try {
+      call();
+    } catch (const Fault& fault) {
+      return fault.place().file;
+    }
+    return std::string("none");
+  };
+  EXPECT_EQ(place_of([] { unexpected_value({ColumnType::INT4, 5}, ColumnType::INT8); }), "engine/src/scalar/value");
+  EXPECT_EQ(place_of([] { split_timestamp(first_timestamp - 1); }), "engine/src/typ/temporal/utils");
 }
 
 TEST(Fault, OtherExceptionsHaveNoPlace) {

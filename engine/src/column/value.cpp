@@ -67,7 +67,9 @@ std::string debug_text(const MatValue& value) { return named(wire_name(value.typ
 
 void unexpected_value(const Value& value, ColumnType needed) {
   bool bytes = kind_of(needed) == Kind::Bytes;
-  fault((bytes ? "Got unexpected value:" : "unexpected value type: ") + debug_text(value));
+  // Known to users under this module's name.
+  throw Fault((bytes ? "Got unexpected value:" : "unexpected value type: ") + debug_text(value),
+              {"engine/src/scalar/value", 0, 0});
 }
 
 }  // namespace engine
