@@ -89,6 +89,7 @@ TEST(Plans, Scans) {
       {"SELECT id FROM heap1 WHERE 6 / a > 1 AND a <> 0", no_sql, "motion(seq)"},
       {"SELECT id FROM heap1 WHERE a IS NULL", "", "!motion"},
       {"SELECT id FROM heap1 WHERE a::float8 < 'Infinity'::float8", no_sql, "!motion"},
+      {"SELECT id FROM heap1 WHERE m <> 'NaN'::numeric", no_sql, "!motion"},
       {"SELECT id FROM heap1 WHERE r < 'NaN'::float4", sql_only, "!sql"},
       {"SELECT id, a, m FROM keyed1", "", "motion(index)", "Indexonly scan using keyed1_pkey"},
       {"SELECT t FROM keyed1 WHERE id = $1", no_sql, "motion(index)", "Indexonly scan using keyed1_pkey"},
@@ -573,6 +574,8 @@ TEST(Plans, ValuesThatComeTooLateForThePlannerAreClearErrors) {
            {"SELECT id FROM heap1 LIMIT $1", "-1", "XX000 Internal error LIMIT must not be negative "},
            {"SELECT id FROM heap1 LIMIT $1 OFFSET $1", "-1", "XX000 Internal error OFFSET must not be negative "},
            {"SELECT id FROM heap1 WHERE f < $1", "'Infinity'",
+            "XX000 Internal error a parameter that is NaN or infinite can't be sent to a remote executor "},
+           {"SELECT id FROM heap1 WHERE m <> $1", "'NaN'",
             "XX000 Internal error a parameter that is NaN or infinite can't be sent to a remote executor "},
            // Only the join reads it, and that runs here.
            {"SELECT x.id FROM heap1 x JOIN heap2 y ON x.a = y.a AND x.f + y.f < $1", "'Infinity'", "none"}})

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "scalar/scalar_state.hpp"
+#include "typ/decimal.hpp"
 
 namespace engine {
 
@@ -12,7 +13,10 @@ Constant::Constant(const std::optional<Value>& value, ColumnType type) : val(mat
           std::string(name_of(type)));
 }
 
-bool Constant::has_wire_form() const { return !val || std::isfinite(as_float(lend(*val)).value_or(0)); }
+bool Constant::has_wire_form() const {
+  static const MatValue decimal_nan{ColumnType::DECIMAL, std::string(Decimal::nan().bytes())};
+  return !val || (*val != decimal_nan && std::isfinite(as_float(lend(*val)).value_or(0)));
+}
 
 Column Constant::vectorized_eval(const ScalarExecState& state, const Bitmap&) const {
   return repeated(typ_, value(), state.tuples());

@@ -15,7 +15,7 @@ struct Constant final : ScalarType<Constant> {
   Constant(const std::optional<Value>& value, ColumnType type);
 
   std::optional<Value> value() const { return lend(val); }
-  /// Whether it can be shipped. JSON has no float that is infinite or NaN.
+  /// Whether it can be shipped. JSON has no float that is infinite or NaN, and executors take no decimal that is NaN.
   bool has_wire_form() const;
 
   ColumnType typ() const override { return typ_; }
