@@ -199,6 +199,11 @@ TEST(RemoteScan, PassesParameters) {
       {Value{TIME, int64_t(86'399'999'999)}, "23:59:59.999999"},
       {Value{TIMESTAMP, int64_t(-1)}, "1999-12-31 23:59:59.999999"},
       {Value{TIMESTAMPTZ, 366 * microseconds_per_day}, "2001-01-01 00:00:00"},
+      // Beyond the calendar, the ends of which no row has.
+      {Value{DATE, INT32_MIN}, "0000-01-01 00:00:00"},
+      {Value{DATE, INT32_MAX}, "9999-12-31 23:59:59.999999"},
+      {Value{TIMESTAMP, INT64_MIN}, "0000-01-01 00:00:00"},
+      {Value{TIMESTAMPTZ, INT64_MAX}, "9999-12-31 23:59:59.999999"},
       {std::nullopt, "null"},
   };
   Scan scan{"SELECT ", {}};
@@ -217,9 +222,8 @@ TEST(RemoteScan, PassesParameters) {
   EXPECT_EQ(numbers(run({"SELECT -12345678901234567890.6 = ?", {INT4}, {constant({DECIMAL, decimal})}}))[0], 0);
   EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant({INTERVAL, Interval{1, 1, 1}})}}),
             "not implemented: Convert interval to mysql type");
-  for (Value value : {Value{DATE, INT32_MAX}, Value{DATE, INT32_MIN}, Value{TIMESTAMP, INT64_MAX}})
-    EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant(value)}}),
-              "storage nodes know no dates outside the years 0 to 9999");
+  EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant({TIMESTAMP, INT64_MAX})}}),
+            "storage nodes know no timestamps after the year 9999");
   for (Value value : {Value{FLOAT8, double(NAN)}, Value{FLOAT4, -INFINITY}, Value{DECIMAL, Decimal::nan().bytes()}})
     EXPECT_EQ(error_of({"SELECT ?", {INT4}, {constant(value)}}), "storage nodes know neither NaN nor infinity");
   for (const std::string& digits : {"-1" + std::string(81, '0'), "0." + std::string(81, '0') + "1"})

@@ -121,11 +121,10 @@ TEST(Plans, ComparisonsDontDependOnWhoMakesThem) {
       {where + "d = (SELECT " + just_after + ")", no_sql, "index"},
       {where + "id = 1 OR $6 = timestamp '2000-01-01 00:00:00'", no_sql, "index"},
       {where + "d < date '10000-01-01'", no_sql, "index"},
+      // A parameter's value comes too late to keep its comparison here.
+      {where + "d < (SELECT date 'infinity') AND ts > (SELECT timestamp '-infinity')", sql_only, "sql"},
       {where + "f < 'Infinity'::float8 AND m <> 'NaN'::numeric", sql_only, ""},
   });
-  // A parameter's value comes too late to keep its comparison here.
-  EXPECT_EQ(judge().judge({where + "d < (SELECT date '10000-01-01')"}).complaint,
-            "Internal error storage nodes know no dates outside the years 0 to 9999 ");
 }
 
 TEST(Plans, NoScanReadsAColumnThatItCant) {

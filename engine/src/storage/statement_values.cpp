@@ -17,11 +17,15 @@ static MYSQL_TIME time_of_day(int64_t microseconds) {
   return time;
 }
 
-/// Of a date beyond its calendar, infinity for one, a node would make the date zero and find other rows.
-static MYSQL_TIME date_time(DayTime moment) {
+/// Of a moment beyond its calendar, infinity for one, a node would make the date zero and find other rows. So it gets
+/// its first or last moment, which no row has: only among timestamps is the last one a usual "for ever".
+static MYSQL_TIME date_time(int64_t timestamp, ColumnType type) {
+  static const int64_t first = join_day({0, 1, 1}) * microseconds_per_day,
+                       last = join_day({10'000, 1, 1}) * microseconds_per_day - 1;
+  if (timestamp > last && type == ColumnType::TIMESTAMP)
+    throw Error::internal("storage nodes know no timestamps after the year 9999");
+  DayTime moment = split_timestamp(std::clamp(timestamp, first, last));
   CalendarDay date = split_day(moment.days_since_2000);
-  if (date.year < 0 || date.year > 9999)
-    throw Error::internal("storage nodes know no dates outside the years 0 to 9999");
   MYSQL_TIME time = time_of_day(moment.time_of_day);
   time.year = date.year;
   time.month = date.month;
@@ -65,14 +69,14 @@ StatementValues::StatementValues(std::vector<std::optional<MatValue>> values)
     buffer.buffer = &times_[i];
     switch (type) {
       case ColumnType::DATE:
-        times_[i] = date_time({std::get<int32_t>(payload), 0});
+        times_[i] = date_time(date_to_timestamp({std::get<int32_t>(payload)}).v, type);
         break;
       case ColumnType::TIME:
         times_[i] = time_of_day(std::get<int64_t>(payload));
         break;
       case ColumnType::TIMESTAMP:
       case ColumnType::TIMESTAMPTZ:
-        times_[i] = date_time(split_timestamp(std::get<int64_t>(payload)));
+        times_[i] = date_time(std::get<int64_t>(payload), type);
         break;
       case ColumnType::INTERVAL:
         throw Error::internal("not implemented: Convert interval to mysql type");
