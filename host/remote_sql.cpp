@@ -44,8 +44,8 @@ const char* text_of(Oid type, Datum value) {
   return OidOutputFunctionCall(output, value);
 }
 
-/// The text of what a storage node compares as the server compares the value; null if it has no such thing. It knows
-/// neither NaN nor infinity, and takes a longer number for another.
+/// What a storage node compares as this server compares the value; null if it has nothing like it. It knows neither NaN
+/// nor infinity, and takes a longer number for another.
 const char* text_at_node(Oid type, Datum value) {
   constexpr size_t most_digits = 65;
   constexpr int last_year = 9999;
@@ -55,8 +55,8 @@ const char* text_at_node(Oid type, Datum value) {
     return known ? text.data() : nullptr;
   }
   if (!has_date(type)) return text.data();
-  // No row has a moment beyond its calendar, nor the ends of that. Only among timestamps, the last one is a usual
-  // "for ever".
+  // No row has a moment beyond its calendar, nor at the ends of that: these compare alike. Only among timestamps, the
+  // last one is a usual "for ever".
   if (text.starts_with('-') || text.ends_with("BC")) return "0000-01-01";
   int year = atoi(text.data());  // 0 for infinity
   if (year >= 1 && year <= last_year) return text.data();
@@ -161,6 +161,7 @@ bool is_in_list(const ScalarArrayOpExpr* op) {
          !contain_volatile_functions(list);
 }
 
+/// The date as a timestamp. The engine, which may send the statement, has this sum, but no cast.
 Node* midnight_of(Node* date) {
   List* plus = list_make2(makeString(pstrdup("pg_catalog")), makeString(pstrdup("+")));
   Const* zero = makeConst(TIMEOID, -1, InvalidOid, sizeof(TimeADT), TimeADTGetDatum(0), false, true);
@@ -170,7 +171,7 @@ Node* midnight_of(Node* date) {
 
 bool append_condition(Sql* sql, Node* expr, int depth = 0);
 
-/// Beside a timestamp, a date goes as one: to `text_at_node`, the two aren't the same.
+/// Beside a timestamp, a date has to be one: after the calendar of a node, the two aren't sent alike.
 bool append_side(Sql* sql, Node* side, Node* other) {
   bool is_midnight = exprType(side) == DATEOID && exprType(other) == TIMESTAMPOID;
   if (is_midnight && IsA(side, Const)) return append_condition(sql, midnight_of(side));
@@ -199,8 +200,8 @@ bool append_condition(Sql* sql, Node* expr, int depth) {
       [[fallthrough]];  // of an outer relation: a parameter when the scan runs
     case T_Param:
       append_parameter(sql, expr);
-      // The node is asked again for each outer row. That pays for few rows, and moments mostly bound many. Queries rely
-      // on it for timestamps, though.
+      // The node is asked again for each outer row. That pays where few rows match, and moments mostly bound many.
+      // Timestamps go all the same: queries rely on it.
       return compares_alike(exprType(expr)) && exprType(expr) != TIMESTAMPTZOID;
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<OpExpr*>(expr);
