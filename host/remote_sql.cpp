@@ -14,6 +14,7 @@ extern "C" {
 namespace {
 
 struct Sql {
+  PlannerInfo* root;
   StringInfoData text;
   Oid relation;
   Index relid;
@@ -44,23 +45,29 @@ const char* text_of(Oid type, Datum value) {
   return OidOutputFunctionCall(output, value);
 }
 
+bool is_before_our_era(std::string_view moment) { return moment.starts_with('-') || moment.ends_with("BC"); }
+
+/// Whether a moment is infinite or lies after the calendar of the storage nodes.
+bool is_late(std::string_view moment) {
+  constexpr int last_year = 9999;
+  int year = atoi(moment.data());  // 0 for infinity
+  return !is_before_our_era(moment) && (year == 0 || year > last_year);
+}
+
 /// What a storage node compares as this server compares the value; null if it has nothing like it. It knows neither NaN
 /// nor infinity, and takes a longer number for another.
 const char* text_at_node(Oid type, Datum value) {
   constexpr size_t most_digits = 65;
-  constexpr int last_year = 9999;
   std::string_view text = text_of(type, value);
   if (type == FLOAT8OID || type == NUMERICOID) {
     bool known = text.find_first_of("Nni") == text.npos && (type == FLOAT8OID || text.size() <= most_digits);
     return known ? text.data() : nullptr;
   }
-  if (!has_date(type)) return text.data();
   // No row has a moment beyond its calendar, nor at the ends of that: these compare alike. Only among timestamps, the
   // last one is a usual "for ever".
-  if (text.starts_with('-') || text.ends_with("BC")) return "0000-01-01";
-  int year = atoi(text.data());  // 0 for infinity
-  if (year >= 1 && year <= last_year) return text.data();
-  return type == TIMESTAMPOID ? nullptr : "9999-12-31T23:59:59.999999";
+  if (has_date(type) && is_before_our_era(text)) return "0000-01-01";
+  if (has_date(type) && is_late(text)) return type == TIMESTAMPOID ? nullptr : "9999-12-31T23:59:59.999999";
+  return text.data();
 }
 
 /// The elements of an array, as they stand in IN (...). SQL has no empty list, but nothing equals NULL either.
@@ -165,18 +172,22 @@ bool is_in_list(const ScalarArrayOpExpr* op) {
 Node* midnight_of(Node* date) {
   List* plus = list_make2(makeString(pstrdup("pg_catalog")), makeString(pstrdup("+")));
   Const* zero = makeConst(TIMEOID, -1, InvalidOid, sizeof(TimeADT), TimeADTGetDatum(0), false, true);
-  Expr* sum = make_op(nullptr, plus, date, reinterpret_cast<Node*>(zero), nullptr, -1);
-  return eval_const_expressions(nullptr, reinterpret_cast<Node*>(sum));
+  return reinterpret_cast<Node*>(make_op(nullptr, plus, date, reinterpret_cast<Node*>(zero), nullptr, -1));
 }
 
 bool append_condition(Sql* sql, Node* expr, int depth = 0);
 
-/// Beside a timestamp, a date has to be one: after the calendar of a node, the two aren't sent alike.
+/// A side of a comparison. Beside a timestamp, a late moment can't be sent. So a value stays here unless the planner
+/// knows it; a parameter becomes an error if it is late.
 bool append_side(Sql* sql, Node* side, Node* other) {
-  bool is_midnight = exprType(side) == DATEOID && exprType(other) == TIMESTAMPOID;
-  if (is_midnight && IsA(side, Const)) return append_condition(sql, midnight_of(side));
-  if (!append_condition(sql, side)) return false;
-  if (is_midnight) llast(sql->params) = midnight_of(side);
+  if (exprType(other) != TIMESTAMPOID || IsA(side, Var)) return append_condition(sql, side);
+  if (!IsA(side, Param)) {
+    const Const* value = reinterpret_cast<Const*>(estimate_expression_value(sql->root, side));
+    if (!IsA(value, Const)) return false;
+    if (!value->constisnull && is_late(text_of(value->consttype, value->constvalue))) return false;
+  }
+  if (IsA(side, Const)) return append_condition(sql, side);
+  append_parameter(sql, exprType(side) == DATEOID ? midnight_of(side) : side);
   return true;
 }
 
@@ -294,14 +305,14 @@ void append_selected(Sql* sql, Node* expr) {
 
 }  // namespace
 
-bool node_checks(Index relid, Oid relation, Node* condition) {
-  Sql trial = {{}, relation, relid, NIL, NIL};
+bool node_checks(PlannerInfo* root, Index relid, Oid relation, Node* condition) {
+  Sql trial = {root, {}, relation, relid, NIL, NIL};
   initStringInfo(&trial.text);
   return append_condition(&trial, condition);
 }
 
-void write_remote_sql(RemotePlan* plan, Oid relation) {
-  Sql where = {{}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;
+void write_remote_sql(PlannerInfo* root, RemotePlan* plan, Oid relation) {
+  Sql where = {root, {}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;
   initStringInfo(&where.text);
   plan->scan.plan.qual = append_filter(&where, plan->scan.plan.qual);
   plan->scan_list = columns_to_read(plan->scan.scanrelid, plan->scan.plan.targetlist, plan->scan.plan.qual);

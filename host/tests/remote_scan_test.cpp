@@ -77,6 +77,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"tz > '2000-01-01+00'", "`tz` > '2000-01-01T00:00:00'"},
            {"d < 'infinity' AND ts > '0044-03-15 BC'", "`d` < '9999-12-31T23:59:59.999999' AND `ts` > '0000-01-01'"},
            {"d < current_date - 7 AND tz > now() - interval '1 day'", "`d` < ? AND `tz` > ?"},
+           {"ts < current_date AND ts > localtimestamp - interval '1 day'", "`ts` < ? AND `ts` > ?"},
            {"ts >= (SELECT d FROM remote WHERE id = 1)", "`ts` >= ?"},
            {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
            {"b IN (2, NULL, 9007199254740993)", "`b` IN (2, NULL, 9007199254740993)"},
@@ -93,7 +94,9 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"f < 'Infinity'", ""},
            {"m <> 'NaN'", ""},
            {"ts < '10000-01-01'", ""},
-           {"ts < date 'infinity'", ""},
+           {"ts < date '300000-01-01'", ""},
+           {"ts < 'infinity'::timestamptz::timestamp", ""},
+           {"ts < current_date + 3000000", ""},
            // and what isn't a comparison of columns.
            {"id + 1 = 2", ""},
            {"id <> 9 + random()::int", ""},
@@ -145,7 +148,7 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   for (const std::string& query :
        {prepare + "EXECUTE by_values('NaN', 0, NULL, NULL)", prepare + "EXECUTE by_values('-Infinity', 0, NULL, NULL)",
         prepare + "EXECUTE by_values(0, 0, '10000-01-01', NULL)", prepare + "EXECUTE by_values(0, 0, 'infinity', NULL)",
-        std::string("SELECT id FROM remote WHERE ts < current_date + 3000000")})
+        std::string("SELECT id FROM remote WHERE ts < (SELECT date 'infinity')")})
     try {
       cluster->session.run(query);
       ADD_FAILURE() << query;
