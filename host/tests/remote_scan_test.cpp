@@ -19,8 +19,8 @@ using namespace std::chrono_literals;
 class RemoteScan : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    cluster = new Cluster({.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n",
-                           .environment = {"LD_PRELOAD=" SCARCE_MEMORY}});
+    cluster = new Cluster(
+        {.settings = "extension.enable_custom_planner = off\nmax_prepared_transactions = 1\n", .scarce_memory = true});
     cluster->session.run(R"sql(
       CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
       CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
@@ -265,9 +265,9 @@ TEST_F(RemoteTransaction, IsCommittedWithoutASilentNode) {
 TEST_F(RemoteTransaction, KeepsItsSnapshotWhenSignalsCome) {
   begin("REPEATABLE READ");
   std::jthread others([&](std::stop_token stop) {
-    while (!stop.stop_requested()) kill(session.process(), SIGUSR1);  // as a NOTIFY does
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(10us)) kill(session.process(), SIGUSR1);  // like NOTIFY
   });
-  for (int i = 0; i < 30; i++) session.run(count);
+  for (int i = 0; i < 200; i++) session.run(count);
   session.run("COMMIT");
 }
 
@@ -312,7 +312,7 @@ TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
 TEST_F(RemoteScan, AConnectionIsWholeOrAnError) {
   const std::string query = "SELECT tz, t FROM remote";
   auto expected = rows_of(query);
-  cluster->session.run("CREATE FUNCTION fail_allocation(int) RETURNS bool LANGUAGE c AS '" SCARCE_MEMORY "'");
+  cluster->session.run("CREATE FUNCTION fail_allocation(int) RETURNS bool LANGUAGE c AS 'scarce_memory'");
   bool failed = true;
   for (int allocation = 1; failed; allocation++) {
     Session session(cluster->server.address());

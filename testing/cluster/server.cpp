@@ -10,9 +10,11 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-/// The preloaded libraries of a build with sanitizers come before those that the caller asks for.
-static std::string preloaded(std::vector<std::string>& environment) {
+/// The preloaded libraries of a build with sanitizers come before those that the caller asks for. Our own is the first
+/// one, or the runtime would find its own list of suppressions.
+static std::string preloaded(const std::string& folder, std::vector<std::string>& environment) {
   std::string libraries = SANITIZER_LIBRARIES;
+  if (!libraries.empty()) libraries = folder + "/preloaded.so" + libraries;
   std::erase_if(environment, [&](const std::string& variable) {
     const std::string name = "LD_PRELOAD=";
     if (!variable.starts_with(name)) return false;
@@ -27,6 +29,8 @@ Server::Server(const Options& options) {
   // Copies, because the server runs as a user who may not read ours, and a file that is loaded must not change.
   std::filesystem::copy(SHARDS, folder + "/shards.so");
   std::filesystem::copy(STEERING, folder + "/steering.so");
+  std::filesystem::copy(SCARCE_MEMORY, folder + "/scarce_memory.so");
+  std::filesystem::copy(PRELOADED, folder + "/preloaded.so");
   std::filesystem::copy(options.module.empty() ? MODULE : options.module, folder + "/module.so");
   std::ofstream(folder + "/postgresql.conf")
       << "listen_addresses = ''\n"
@@ -38,9 +42,10 @@ Server::Server(const Options& options) {
       << options.settings;
 
   std::vector<std::string> command, environment = options.environment;
+  if (options.scarce_memory) environment.push_back("LD_PRELOAD=" + folder + "/scarce_memory.so");
   bool root = geteuid() == 0;  // PostgreSQL refuses root
   if (root) command = {"--reuid=nobody", "--regid=nogroup", "--clear-groups"};
-  command.insert(command.end(), {"env", "LD_PRELOAD=" + preloaded(environment),
+  command.insert(command.end(), {"env", "LD_PRELOAD=" + preloaded(folder, environment),
                                  "ASAN_OPTIONS=detect_leaks=0:intercept_tls_get_addr=0:verify_asan_link_order=0",
                                  "TSAN_OPTIONS=report_signal_unsafe=0"});
   command.insert(command.end(), environment.begin(), environment.end());

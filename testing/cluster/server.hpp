@@ -13,6 +13,7 @@ class Server {
     std::string settings = {};                  // lines of postgresql.conf; the last one for a name counts
     std::vector<std::string> environment = {};  // "NAME=VALUE"
     bool steering = false;                      // with the settings of steering.cpp
+    bool scarce_memory = false;                 // with the function of scarce_memory.cpp
     std::string module = {};                    // the path of a library in the module's place
   };
   /// Returns when it takes connections. Throws a std::runtime_error with its log if it can't start.
