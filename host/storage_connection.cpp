@@ -15,17 +15,20 @@ extern "C" {
 #include <utils/memutils.h>
 }
 
+using Clock = std::chrono::steady_clock;
+
 /// How the client library waits for a node: until a cancel at the longest. The call then fails as if the node were
 /// gone.
 static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
-  constexpr int64_t look_every_ms = 50, longest_commit_ms = 1000;
+  constexpr int look_every_ms = 50;
+  const auto commit_end = Clock::now() + std::chrono::seconds(1);
   pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
-  for (int64_t waited_ms = 0;; waited_ms += look_every_ms) {
+  do {
     if (QueryCancelPending || ProcDiePending) return 0;  // looked at first: a long answer may come without a pause
     // Nothing cancels a commit, and others may wait for the locks of the session.
-    if (InterruptHoldoffCount > 0 && waited_ms >= longest_commit_ms) return 0;
-    if (poll(&wanted, 1, look_every_ms) > 0) return 1;
-  }
+    if (InterruptHoldoffCount > 0 && Clock::now() >= commit_end) return 0;
+  } while (poll(&wanted, 1, look_every_ms) <= 0);  // also ended by a signal
+  return 1;
 }
 
 [[noreturn]] static void report(const char* message) {
@@ -35,7 +38,6 @@ static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) 
 }
 
 MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
-  using Clock = std::chrono::steady_clock;
   // A full node has room again as soon as other sessions' queries end.
   for (auto end = Clock::now() + std::chrono::seconds(15);;) {
     MYSQL* connection = mysql_init(nullptr);
