@@ -177,8 +177,8 @@ Node* midnight_of(Node* date) {
 
 bool append_condition(Sql* sql, Node* expr, int depth = 0);
 
-/// A side of a comparison. Beside a timestamp, a late moment can't be sent. So a value stays here unless the planner
-/// knows it; a parameter becomes an error if it is late.
+/// A side of a comparison. Nodes can't compare a timestamp with a late moment, so a computed value is sent only if the
+/// planner can tell that it isn't late. A parameter is always sent, and an error if it is late.
 bool append_side(Sql* sql, Node* side, Node* other) {
   if (exprType(other) != TIMESTAMPOID || IsA(side, Var)) return append_condition(sql, side);
   if (!IsA(side, Param)) {
@@ -187,6 +187,7 @@ bool append_side(Sql* sql, Node* side, Node* other) {
     if (!value->constisnull && is_late(text_of(value->consttype, value->constvalue))) return false;
   }
   if (IsA(side, Const)) return append_condition(sql, side);
+  // A late date would go as the end of the calendar, which may be a row's "for ever". Its midnight is the error.
   append_parameter(sql, exprType(side) == DATEOID ? midnight_of(side) : side);
   return true;
 }
@@ -212,7 +213,7 @@ bool append_condition(Sql* sql, Node* expr, int depth) {
     case T_Param:
       append_parameter(sql, expr);
       // The node is asked again for each outer row. That pays where few rows match, and moments mostly bound many.
-      // Timestamps go all the same: queries rely on it.
+      // Dates and timestamps are sent all the same: joins on them are much faster so.
       return compares_alike(exprType(expr)) && exprType(expr) != TIMESTAMPTZOID;
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<OpExpr*>(expr);

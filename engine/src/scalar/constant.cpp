@@ -14,8 +14,9 @@ Constant::Constant(const std::optional<Value>& value, ColumnType type) : val(mat
 }
 
 bool Constant::has_wire_form() const {
-  static const MatValue decimal_nan{ColumnType::DECIMAL, std::string(Decimal::nan().bytes())};
-  return !val || (*val != decimal_nan && std::isfinite(as_float(lend(*val)).value_or(0)));
+  if (!val) return true;
+  Value value = lend(*val);
+  return value != Value{ColumnType::DECIMAL, Decimal::nan().bytes()} && std::isfinite(as_float(value).value_or(0));
 }
 
 Column Constant::vectorized_eval(const ScalarExecState& state, const Bitmap&) const {
