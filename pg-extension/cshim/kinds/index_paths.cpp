@@ -210,14 +210,14 @@ static bool has_usual_order(const IndexOptInfo* index) {
 
 static bool can_read(const IndexOptInfo* index) {
   return (index->relam == BTREE_AM_OID || index->relam == HASH_AM_OID) && index->nkeycolumns <= INDEX_MAX_KEYS &&
-         (!index->indpred || index->predOK) && !index->indexprs && has_usual_order(index) &&
-         (columns_read(index->rel) || can_read_first_column(index));
+         (!index->indpred || index->predOK) && !index->indexprs && has_usual_order(index);
 }
 
 static void custom_indexscan_add_path(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   if (!enable_custom_indexscan || !rel->indexlist || !can_scan(rel, rte)) return;
+  bool reads_columns = columns_read(rel);
   for (IndexOptInfo* index : each<IndexOptInfo>(rel->indexlist))
-    if (can_read(index)) add_paths_of_index(root, index);
+    if (can_read(index) && (reads_columns || can_read_first_column(index))) add_paths_of_index(root, index);
   mark_has_pseudo_constant(root, rel, rel->baserestrictinfo);
   add_motions<CustomIndexScan>(rel);
 }
