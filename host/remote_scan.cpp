@@ -27,7 +27,7 @@ Plan* plan_scan(PlannerInfo* root, RelOptInfo* rel, CustomPath* path, List* tlis
   plan->scan.scanrelid = rel->relid;
   plan->flags = path->flags;
   plan->methods = &scan_methods;
-  write_remote_sql(root, plan, planner_rt_fetch(rel->relid, root)->relid);
+  write_remote_sql(root, plan);
   // What follows a `CustomScan` is for extensions that plan on; a copy of the plan has only this.
   plan->custom_exprs = plan->params;
   plan->custom_private = list_make2(makeString(plan->prepared_sql), plan->param_locations);
@@ -50,11 +50,11 @@ constexpr Cost row_fetch_cost = 0.2;  // of finding a row by its key, beside rea
 
 /// The restrictions that the storage node checks. The others stay with the server, which gets all rows that these
 /// leave.
-List* restrictions_at_node(PlannerInfo* root, const RelOptInfo* rel, Oid relation) {
+List* restrictions_at_node(PlannerInfo* root, const RelOptInfo* rel) {
   List* checked = NIL;
   ListCell* cell;
   foreach (cell, rel->baserestrictinfo)
-    if (node_checks(root, rel->relid, relation, reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause)))
+    if (node_checks(root, rel->relid, reinterpret_cast<Node*>(lfirst_node(RestrictInfo, cell)->clause)))
       checked = lappend(checked, lfirst(cell));
   return checked;
 }
@@ -127,7 +127,7 @@ void offer_scan(PlannerInfo* root, RelOptInfo* rel, Index, RangeTblEntry* rte) {
   path->path.type = T_CustomPath;
   path->path.pathtype = T_CustomScan;
   path->path.parallel_safe = false;
-  List* checked = restrictions_at_node(root, rel, rte->relid);
+  List* checked = restrictions_at_node(root, rel);
   double rows_sent = clauselist_selectivity(root, checked, 0, JOIN_INNER, nullptr) * rel->tuples;
   path->path.startup_cost = statement_cost;
   path->path.total_cost = statement_cost + cost_at_node(root, rel, checked, whole_table) +

@@ -16,7 +16,6 @@ namespace {
 struct Sql {
   PlannerInfo* root;
   StringInfoData text;
-  Oid relation;
   Index relid;
   List *params, *locations;
 };
@@ -120,7 +119,7 @@ bool compares_without_rounding(Node* side, Node* other) {
 }
 
 void append_column(Sql* sql, const Var* column) {
-  char* name = get_attname(sql->relation, column->varattno, false);
+  char* name = get_attname(planner_rt_fetch(sql->relid, sql->root)->relid, column->varattno, false);
   appendStringInfoString(&sql->text, make_qualified_name(InvalidOid, nullptr, name));
 }
 
@@ -146,12 +145,8 @@ bool depends_on_row(Node* expr, void*) {
   return expression_tree_walker(expr, depends_on_row, nullptr);
 }
 
-/// Whether the server can compute the value once for the whole scan. For a new one, the node would be asked again. It
-/// would round floats and decimals.
-bool is_known_before(Node* expr) {
-  Oid type = exprType(expr);
-  return (is_integer(type) || has_date(type)) && !depends_on_row(expr, nullptr) && !contain_volatile_functions(expr);
-}
+/// Whether the server can compute the value once for the whole scan. For a new one, the node would be asked again.
+bool is_known_before(Node* expr) { return !depends_on_row(expr, nullptr) && !contain_volatile_functions(expr); }
 
 /// A node takes only so long a statement, and makes a range of each element.
 bool is_long(Node* list) {
@@ -160,12 +155,11 @@ bool is_long(Node* list) {
   return IsA(list, Const) && !constant->constisnull && toast_raw_datum_size(constant->constvalue) > longest;
 }
 
-/// `column` IN (...), with the same integers whenever the scan runs: for a new list, the node would be asked again.
+/// `column` IN (...), with the same integers whenever the scan runs.
 bool is_in_list(const ScalarArrayOpExpr* op) {
   Node *column = static_cast<Node*>(linitial(op->args)), *list = static_cast<Node*>(lsecond(op->args));
   return op->useOr && op->opno < FirstNormalObjectId && strcmp(get_opname(op->opno), "=") == 0 && IsA(column, Var) &&
-         is_integer(get_element_type(exprType(list))) && !is_long(list) && !depends_on_row(list, nullptr) &&
-         !contain_volatile_functions(list);
+         is_integer(get_element_type(exprType(list))) && !is_long(list) && is_known_before(list);
 }
 
 /// The date as a timestamp. The engine, which may send the statement, has this sum, but no cast.
@@ -195,7 +189,9 @@ bool append_side(Sql* sql, Node* side, Node* other) {
 /// False where the storage node can't compute it; what has been written then is void.
 bool append_condition(Sql* sql, Node* expr, int depth) {
   constexpr int deepest = 500;  // a node's stack is small
-  if (!IsA(expr, Const) && is_known_before(expr)) {
+  Oid type = exprType(expr);
+  // Of computed values, a node would round floats and decimals.
+  if ((is_integer(type) || has_date(type)) && !IsA(expr, Const) && is_known_before(expr)) {
     append_parameter(sql, expr);
     return true;
   }
@@ -214,7 +210,7 @@ bool append_condition(Sql* sql, Node* expr, int depth) {
       append_parameter(sql, expr);
       // The node is asked again for each outer row. That pays where few rows match, and moments mostly bound many.
       // Dates and timestamps are sent all the same: joins on them are much faster so.
-      return compares_alike(exprType(expr)) && exprType(expr) != TIMESTAMPTZOID;
+      return compares_alike(type) && type != TIMESTAMPTZOID;
     case T_OpExpr: {
       const OpExpr* op = reinterpret_cast<OpExpr*>(expr);
       if (!is_comparison(op)) return false;
@@ -306,14 +302,14 @@ void append_selected(Sql* sql, Node* expr) {
 
 }  // namespace
 
-bool node_checks(PlannerInfo* root, Index relid, Oid relation, Node* condition) {
-  Sql trial = {root, {}, relation, relid, NIL, NIL};
+bool node_checks(PlannerInfo* root, Index relid, Node* condition) {
+  Sql trial = {root, {}, relid, NIL, NIL};
   initStringInfo(&trial.text);
   return append_condition(&trial, condition);
 }
 
-void write_remote_sql(PlannerInfo* root, RemotePlan* plan, Oid relation) {
-  Sql where = {root, {}, relation, plan->scan.scanrelid, NIL, NIL}, select = where;
+void write_remote_sql(PlannerInfo* root, RemotePlan* plan) {
+  Sql where = {root, {}, plan->scan.scanrelid, NIL, NIL}, select = where;
   initStringInfo(&where.text);
   plan->scan.plan.qual = append_filter(&where, plan->scan.plan.qual);
   plan->scan_list = columns_to_read(plan->scan.scanrelid, plan->scan.plan.targetlist, plan->scan.plan.qual);
@@ -326,6 +322,7 @@ void write_remote_sql(PlannerInfo* root, RemotePlan* plan, Oid relation) {
     append_selected(&select, static_cast<Node*>(lfirst(cell)));
     separator = ", ";
   }
+  Oid relation = planner_rt_fetch(plan->scan.scanrelid, root)->relid;
   appendStringInfo(&select.text, " FROM %s",
                    make_qualified_name(get_rel_namespace(relation), get_rel_name(relation), nullptr));
   foreach (cell, where.locations) lfirst_int(cell) += select.text.len;
