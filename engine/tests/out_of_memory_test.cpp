@@ -1,6 +1,5 @@
 // Memory may run out at any place. A query then fails; what it has sent never passes for the whole answer.
 
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include "fixtures/aggregation_plans.hpp"
@@ -10,37 +9,10 @@
 #include "storage/connection.hpp"
 #include "testing/comes_true.hpp"
 #include "testing/remote_executor.hpp"
+#include "testing/scarce_memory.hpp"
 
 using namespace engine;
 using enum ColumnType;
-
-static std::atomic<int64_t> until_failure = INT64_MAX;
-
-static bool fails() {
-  if (--until_failure != 0) return false;
-  errno = ENOMEM;
-  return true;
-}
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they start with a `malloc` of their own
-// What libraries take fails as well.
-#pragma GCC visibility push(default)
-extern "C" {
-void* malloc(size_t size) noexcept {
-  static auto allocate = reinterpret_cast<decltype(&malloc)>(dlsym(RTLD_NEXT, "malloc"));
-  return fails() ? nullptr : allocate(size);
-}
-void* calloc(size_t count, size_t size) noexcept {
-  static auto allocate = reinterpret_cast<decltype(&calloc)>(dlsym(RTLD_NEXT, "calloc"));
-  return fails() ? nullptr : allocate(count, size);
-}
-void* realloc(void* memory, size_t size) noexcept {
-  static auto allocate = reinterpret_cast<decltype(&realloc)>(dlsym(RTLD_NEXT, "realloc"));
-  return fails() ? nullptr : allocate(memory, size);
-}
-}
-#pragma GCC visibility pop
-#endif
 
 // The allocator's own wouldn't come by there. Inlined, they would look mismatched to the compiler.
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {

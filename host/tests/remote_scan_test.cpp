@@ -310,7 +310,7 @@ TEST_F(RemoteScan, WaitsForRoomOnANodeThatHasTooManyConnections) {
 
 /// Without its time zone, a connection would show other moments.
 TEST_F(RemoteScan, AConnectionIsWholeOrAnError) {
-  const std::string query = "SELECT tz, t FROM remote";
+  const std::string query = "SELECT tz, t FROM remote ORDER BY id";
   auto expected = rows_of(query);
   cluster->session.run("CREATE FUNCTION fail_allocation(int) RETURNS bool LANGUAGE c AS 'scarce_memory'");
   bool failed = true;
@@ -318,9 +318,7 @@ TEST_F(RemoteScan, AConnectionIsWholeOrAnError) {
     Session session(cluster->server.address());
     session.run("SELECT fail_allocation(" + std::to_string(allocation) + ")");
     try {
-      auto rows = session.run(query).rows;
-      std::ranges::sort(rows);
-      EXPECT_EQ(rows, expected) << allocation;
+      EXPECT_EQ(session.run(query).rows, expected) << allocation;
       failed = session.value("SELECT fail_allocation(0)") == "t";
     } catch (const SqlError&) {
     }
