@@ -131,8 +131,9 @@ TEST(Plans, NoScanReadsAColumnThatItCant) {
   judge().cluster.session.run(
       "CREATE TABLE spans (iv interval, raw bytea, a int); INSERT INTO spans VALUES ('1 day', 'x', 1);"
       "CREATE INDEX ON spans (iv); CREATE TABLE only_spans (iv interval, raw bytea); INSERT INTO only_spans VALUES ('1 "
-      "day', 'x'); CREATE TABLE tokens (id uuid PRIMARY KEY, a int); INSERT INTO tokens VALUES (gen_random_uuid(), 1)");
-  for (const char* table : {"spans", "only_spans", "tokens"}) judge().cluster.place(table, {1});
+      "day', 'x'); CREATE TABLE tokens (id uuid PRIMARY KEY, a int); INSERT INTO tokens VALUES (gen_random_uuid(), 1);"
+      "CREATE TABLE padded AS SELECT id, coalesce(c, 'ab'::char(5)) AS c FROM heap1");  // to no declared length
+  for (const char* table : {"spans", "only_spans", "tokens", "padded"}) judge().cluster.place(table, {1});
   check({
       {"SELECT iv FROM spans", "", "!motion"},
       {"SELECT iv FROM spans", sql_only, "!sql"},
@@ -143,6 +144,7 @@ TEST(Plans, NoScanReadsAColumnThatItCant) {
       {"SELECT count(*) FROM only_spans", no_sql, "!seq"},
       {"SELECT sum(a) FROM tokens", no_sql, "motion(index)"},
       {"SELECT count(*) FROM tokens", no_sql, "!index"},
+      {"SELECT id FROM padded WHERE c = 'a'", "", "!motion"},
   });
 }
 

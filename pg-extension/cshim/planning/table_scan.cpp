@@ -20,9 +20,10 @@ List* columns_read(const RelOptInfo* rel) {
   return pull_var_clause(as_node(exprs), 0);
 }
 
+/// Also for a condition: a column that can't be given back as it was would be compared as something else.
 static bool can_read_columns(const RelOptInfo* rel) {
   for (Var* column : each<Var>(columns_read(rel)))
-    if (!can_read_type(column->vartype)) return false;
+    if (!can_read_type(column->vartype) || !custom_support_output(as_node(column))) return false;
   return true;
 }
 
