@@ -465,6 +465,27 @@ TEST(StorageConnection, ThoseThatNobodyWantsStopWaitingForASilentNode) {
   node().thaw();
 }
 
+TEST(StorageConnection, TheTurnToConnectPassesOnFromWhoIsNotWantedAnyMore) {
+  auto scan = [](std::stop_token unwanted) -> Async<void> {
+    co_await StorageConnection::open("mysql://u:p@unknown:2//", unwanted);
+  };
+  name_servers_silent = true;
+  std::stop_source connects, waits;
+  std::list<Job<>> scans;
+  for (std::stop_token unwanted : {connects.get_token(), waits.get_token(), std::stop_token()}) {
+    scans.emplace_back(scan(unwanted));
+    std::this_thread::sleep_for(20ms);
+  }
+  // The latest to wait for a signal gets it first. So the turn comes to the second scan before its signal does.
+  std::stop_callback first(waits.get_token(), [&] {
+    connects.request_stop();
+    block_on(std::next(scans.begin())->ready_within(10s));
+  });
+  waits.request_stop();
+  name_servers_silent = false;
+  EXPECT_TRUE(block_on(scans.back().ready_within(10s)));
+}
+
 TEST(StorageConnection, NoneIsKeptThatNobodyUses) {
   std::list<StorageConnection> held;
   for (int i = 0; i < 3; i++) held.push_back(block_on(StorageConnection::open(node().url())));

@@ -159,8 +159,10 @@ Async<StorageConnection> StorageConnection::open(std::string url, std::stop_toke
 /// Takes an idle connection, or the turn to make a new one. That is done one at a time: meanwhile short scans hand
 /// theirs on, so that many of them need but a few.
 Async<void> StorageConnection::take_link_or_turn(Node& node) {
-  for (;; check_wanted()) {
+  for (;;) {
+    // Whoever is woken and leaves wakes the others: the turn may have been for one of them.
     std::stop_callback wake(unwanted_, WakeAll{Pool::instance().mutex, node.changed});
+    check_wanted();
     std::unique_lock lock(Pool::instance().mutex);
     link_ = node.take();
     if (link_) {
