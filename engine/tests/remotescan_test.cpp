@@ -368,6 +368,18 @@ TEST(RemoteScan, StopsWhenNobodyWantsItsRows) {
   EXPECT_EQ(numbers(run({"SELECT 42", {INT4}})), std::vector<int32_t>{42});
 }
 
+TEST(RemoteScan, EndsAtTheNodeWhenNobodyWantsItsRows) {
+  // A long scan that finds nothing, and one that sends a row and then finds no other.
+  for (const char* condition : {"seq % 2 = 3", "seq = 1 OR seq % 2 = 3"}) {
+    const std::string query = "SELECT REPEAT('x', 100000) FROM d.seq_1_to_1000000000000 WHERE "s + condition;
+    uint64_t id = spawn_task(Scan{query, {BINARY}}.task());
+    EXPECT_THROW(runtime.task_next(id, 1), Error);
+    runtime.task_end(id);
+    const Scan busy{"SELECT count(*) FROM information_schema.processlist WHERE info LIKE 'SELECT REPEAT%'", {INT8}};
+    EXPECT_TRUE(comes_true([&] { return run(busy)[0].column(0).typed_array<int64_t>()[0] == 0; })) << query;
+  }
+}
+
 TEST(RemoteScan, LeavesTheThreadsToOthersWhileNodesTakeTheirTime) {
   StorageConnection gate = block_on(StorageConnection::open(node().url()));
   ASSERT_EQ(block_on(gate.query_number("SELECT GET_LOCK('gate', 0)")), 1);

@@ -5,10 +5,13 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <charconv>
 #include <mutex>
+#include <thread>
 #include <unordered_map>
 
+#include "async/job.hpp"
 #include "async/name_lookup.hpp"
 #include "async/socket.hpp"
 #include "config.hpp"
@@ -213,6 +216,7 @@ Async<int> StorageConnection::ready(int events) {
   for (;;) {
     bool ready = co_await socket_ready(mysql_get_socket(link_->client), polled, 50ms);
     if (ready) co_return events & ~MYSQL_WAIT_TIMEOUT;
+    if (executes_ && unwanted_.stop_requested()) end_statement();
     check_wanted();
     if (Clock::now() >= end) co_return MYSQL_WAIT_TIMEOUT;
   }
@@ -220,6 +224,50 @@ Async<int> StorageConnection::ready(int events) {
 
 void StorageConnection::check_wanted() const {
   if (unwanted_.stop_requested()) throw Error::internal("nobody wants the rows of the storage node any more");
+}
+
+namespace {
+
+/// A statement that is being ended. A process that exits waits for that, or the statement would go on without it.
+class Ending {
+ public:
+  Ending() { count++; }
+  ~Ending() { count--; }
+
+ private:
+  struct Count : std::atomic<int> {
+    ~Count() {
+      for (auto end = std::chrono::steady_clock::now() + 1s; *this > 0 && std::chrono::steady_clock::now() < end;)
+        std::this_thread::sleep_for(1ms);
+    }
+  };
+  static inline Count count;
+};
+
+}  // namespace
+
+/// A node notices that its client has gone only when it has rows to send. A long scan that finds few would go on.
+void StorageConnection::end_statement() const {
+  try {
+    spawn(kill(url_, mysql_thread_id(link_->client)));
+  } catch (const std::exception&) {
+    // There is no way to tell the node.
+  }
+}
+
+/// Leaves a node alone that is full or silent.
+Async<void> StorageConnection::kill(std::string url, unsigned long connection) {
+  Ending ending;
+  std::stop_source late;
+  Job<> other(run_alone(std::move(url), "KILL " + std::to_string(connection), late.get_token()));
+  co_await other.ready_within(1s);
+  late.request_stop();
+}
+
+Async<void> StorageConnection::run_alone(std::string url, std::string sql, std::stop_token unwanted) {
+  StorageConnection node = co_await open(std::move(url), std::move(unwanted));
+  co_await node.run(sql);
+  node.result_ended();
 }
 
 void StorageConnection::fail() const {
@@ -264,6 +312,7 @@ Async<bool> StorageConnection::connect() {
 Async<void> StorageConnection::execute(const std::string& sql, std::span<MYSQL_BIND> values) {
   Link& link = *link_;
   link.idle = false;
+  executes_ = true;
   if (!link.statement) link.statement = mysql_stmt_init(link.client);
   if (!link.statement) fail();
   if (link.sql != sql) {  // a rescan runs the same statement again
@@ -305,13 +354,13 @@ void StorageConnection::read_field(size_t field, MYSQL_BIND& buffer) {
 void StorageConnection::result_ended() { link_->idle = !mysql_more_results(link_->client); }
 
 Async<void> StorageConnection::run(const std::string& sql) {
+  link_->idle = false;
   int failed = co_await call(mysql_real_query_start, mysql_real_query_cont, link_->client, sql.data(), sql.size());
   if (failed) fail();
 }
 
 Async<int32_t> StorageConnection::query_number(const std::string& sql) {
   MYSQL* client = link_->client;
-  link_->idle = false;
   co_await run(sql);
   std::unique_ptr<MYSQL_RES, decltype(&mysql_free_result)> result(
       co_await call(mysql_store_result_start, mysql_store_result_cont, client), mysql_free_result);

@@ -17,7 +17,8 @@ namespace engine {
 /// rows are left unread: then it is closed. So are those in the pool that nobody uses.
 class StorageConnection {
  public:
-  /// Once `unwanted` signals, whoever waits or reads for long fails.
+  /// Once `unwanted` signals, whoever waits or reads for long fails. A statement that the node is still busy with is
+  /// then ended there.
   static Async<StorageConnection> open(std::string url, std::stop_token unwanted = {});
   StorageConnection(StorageConnection&&) = default;
   ~StorageConnection() { give_back(); }
@@ -68,12 +69,16 @@ class StorageConnection {
   Async<Result> call(int (*start)(Result*, Target*, Args...), int (*resume)(Result*, Target*, int), Target* target,
                      std::type_identity_t<Args>... args);
   void check_wanted() const;
+  void end_statement() const;
+  static Async<void> kill(std::string url, unsigned long connection);
+  static Async<void> run_alone(std::string url, std::string sql, std::stop_token unwanted);
   void result_ended();
   [[noreturn]] void fail() const;
 
   std::string url_;
   std::stop_token unwanted_;
   std::unique_ptr<Link> link_;
+  bool executes_ = false;  // a statement that may take long
 };
 
 template <class TakeRow>
