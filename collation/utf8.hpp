@@ -1,5 +1,5 @@
 #pragma once
-// The one decoder of UTF-8. What it rejects ends a text for most collations.
+// The collations' decoder of UTF-8. What it rejects ends a text for most of them.
 
 #include <cstdint>
 #include <string>

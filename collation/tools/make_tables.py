@@ -4,8 +4,7 @@
     collation/tools/make_tables.py FOLDER_WITH_THE_DATA
 
 writes collation/tables/tables.bin and tables.inc. The build uses these two only; run this again when the
-format of the tables changes. The data: allkeys.txt of Unicode 4.0.0, 5.2.0 and 9.0.0, UnicodeData.txt of
-3.0.0 and 9.0.0, and the Japanese and Chinese orders of the common locale data.
+format of the tables changes. collation/tables/README.md says where the data comes from.
 """
 
 import re
