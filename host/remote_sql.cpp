@@ -25,9 +25,10 @@ bool is_integer(Oid type) { return type == INT2OID || type == INT4OID || type ==
 bool has_date(Oid type) { return type == DATEOID || type == TIMESTAMPOID || type == TIMESTAMPTZOID; }
 
 /// Types whose values a storage node compares as this server does. Texts depend on collations, and single floats are
-/// compared as something else there.
+/// compared as something else there. Of uuids, the texts compare as they do.
 bool compares_alike(Oid type) {
-  return is_integer(type) || type == FLOAT8OID || type == NUMERICOID || type == TIMEOID || has_date(type);
+  return is_integer(type) || type == FLOAT8OID || type == NUMERICOID || type == TIMEOID || has_date(type) ||
+         type == UUIDOID;
 }
 
 // ---- values ----
@@ -70,11 +71,16 @@ const char* text_at_node(Oid type, Datum value) {
 }
 
 /// The elements of an array, as they stand in IN (...). SQL has no empty list, but nothing equals NULL either.
-const char* list_of(Datum array) {
-  Datum list = OidFunctionCall3(F_ARRAY_TO_STRING_ANYARRAY_TEXT_TEXT, array, CStringGetTextDatum(", "),
-                                CStringGetTextDatum("NULL"));
-  const char* elements = TextDatumGetCString(list);
-  return *elements ? elements : "NULL";
+const char* list_of(Oid element, Datum array) {
+  Datum null = CStringGetTextDatum("NULL");
+  bool quoted = element == UUIDOID;
+  Datum separator = CStringGetTextDatum(quoted ? "', '" : ", ");
+  const char* list =
+      TextDatumGetCString(OidFunctionCall3(F_ARRAY_TO_STRING_ANYARRAY_TEXT_TEXT, array, separator, null));
+  if (!*list) return "NULL";
+  if (!quoted) return list;
+  return TextDatumGetCString(DirectFunctionCall3Coll(
+      replace_text, C_COLLATION_OID, CStringGetTextDatum(psprintf("'%s'", list)), CStringGetTextDatum("'NULL'"), null));
 }
 
 /// False for a value that nodes don't know.
@@ -83,8 +89,8 @@ bool append_value(StringInfo out, Oid type, Datum value, bool isnull) {
     appendStringInfoString(out, "NULL");
     return true;
   }
-  if (type_is_array(type)) {
-    appendStringInfoString(out, list_of(value));
+  if (Oid element = get_element_type(type)) {
+    appendStringInfoString(out, list_of(element, value));
     return true;
   }
   const char* text = text_at_node(type, value);
@@ -155,11 +161,36 @@ bool is_long(Node* list) {
   return IsA(list, Const) && !constant->constisnull && toast_raw_datum_size(constant->constvalue) > longest;
 }
 
-/// `column` IN (...), with the same integers whenever the scan runs.
-bool is_in_list(const ScalarArrayOpExpr* op) {
+/// While a node looks a uuid up, it could send twenty rows. A hundred are no matter.
+bool has_too_many_uuids(const Sql* sql, Node* list) {
+  return estimate_array_length(list) > std::max(100.0, find_base_rel(sql->root, int(sql->relid))->tuples / 20);
+}
+
+/// Whether the value is another one for each row of an outer relation.
+bool is_outer(const Sql* sql, Node* value) {
+  bool own_column = IsA(value, Var) && reinterpret_cast<Var*>(value)->varno == int(sql->relid);
+  return !own_column && depends_on_row(value, nullptr);
+}
+
+/// Whether it pays to ask the node anew for each outer row. Otherwise the server goes through the rows that the other
+/// conditions leave: it has got them for the first one.
+bool finds_few_among_many(const Sql* sql, Node* comparison) {
+  constexpr double rows_per_question = 1500;  // so many does it see in the meantime
+  const RelOptInfo* rel = find_base_rel(sql->root, int(sql->relid));
+  double found = rel->tuples * clauselist_selectivity(sql->root, rel->baserestrictinfo, 0, JOIN_INNER, nullptr);
+  double seen = found / clause_selectivity(sql->root, comparison, 0, JOIN_INNER, nullptr);
+  bool first_will_do = sql->root->tuple_fraction > 0 && !sql->root->parse->sortClause;
+  if (first_will_do) seen /= std::max(1.0, found);
+  return seen > rows_per_question + 3 * found;
+}
+
+/// `column` IN (...), with the same integers or uuids whenever the scan runs.
+bool is_in_list(const Sql* sql, const ScalarArrayOpExpr* op) {
   Node *column = static_cast<Node*>(linitial(op->args)), *list = static_cast<Node*>(lsecond(op->args));
+  Oid element = get_element_type(exprType(list));
   return op->useOr && op->opno < FirstNormalObjectId && strcmp(get_opname(op->opno), "=") == 0 && IsA(column, Var) &&
-         is_integer(get_element_type(exprType(list))) && !is_long(list) && is_known_before(list);
+         (is_integer(element) || (element == UUIDOID && !has_too_many_uuids(sql, list))) && !is_long(list) &&
+         is_known_before(list);
 }
 
 /// The date as a timestamp. The engine, which may send the statement, has this sum, but no cast.
@@ -191,7 +222,7 @@ bool append_condition(Sql* sql, Node* expr, int depth) {
   constexpr int deepest = 500;  // a node's stack is small
   Oid type = exprType(expr);
   // Of computed values, a node would round floats and decimals.
-  if ((is_integer(type) || has_date(type)) && !IsA(expr, Const) && is_known_before(expr)) {
+  if ((is_integer(type) || has_date(type) || type == UUIDOID) && !IsA(expr, Const) && is_known_before(expr)) {
     append_parameter(sql, expr);
     return true;
   }
@@ -216,13 +247,15 @@ bool append_condition(Sql* sql, Node* expr, int depth) {
       if (!is_comparison(op)) return false;
       Node *left = static_cast<Node*>(linitial(op->args)), *right = static_cast<Node*>(lsecond(op->args));
       if (!compares_without_rounding(left, right) && !compares_without_rounding(right, left)) return false;
+      bool outer_uuid = exprType(left) == UUIDOID && (is_outer(sql, left) || is_outer(sql, right));
+      if (outer_uuid && !finds_few_among_many(sql, expr)) return false;
       if (!append_side(sql, left, right)) return false;
       appendStringInfo(&sql->text, " %s ", get_opname(op->opno));
       return append_side(sql, right, left);
     }
     case T_ScalarArrayOpExpr: {
       const ScalarArrayOpExpr* op = reinterpret_cast<ScalarArrayOpExpr*>(expr);
-      if (!is_in_list(op) || !append_condition(sql, static_cast<Node*>(linitial(op->args)))) return false;
+      if (!is_in_list(sql, op) || !append_condition(sql, static_cast<Node*>(linitial(op->args)))) return false;
       appendStringInfoString(&sql->text, " IN (");
       Node* list = static_cast<Node*>(lsecond(op->args));
       if (IsA(list, Const))

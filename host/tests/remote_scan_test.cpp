@@ -24,12 +24,15 @@ class RemoteScan : public testing::Test {
     cluster->session.run(R"sql(
       CREATE TABLE own (id int, f float8); INSERT INTO own VALUES (1, 0.1), (2, NULL), (2, 0.25), (7, 1e300);
       CREATE TABLE remote (id int PRIMARY KEY, s int2, b int8, m numeric(12,2), f float8, r float4, t text, c char(3),
-                           d date, tm time, ts timestamp, tz timestamptz, k bool, "Odd name" int);
+                           d date, tm time, ts timestamp, tz timestamptz, k bool, "Odd name" int, u uuid);
       INSERT INTO remote VALUES
-        (1, 1, -9223372036854775808, -0.01, 0.1, 0.1, 'a', 'a', '2000-01-01', '12:00', '2000-01-01', '2000-01-01+00', 't', 1),
-        (2, NULL, 2, 0, -1e300, 16777217, 'A', '', '0001-01-01', '0:00', '2000-01-01 00:00:00.000001', '2024-07-01 12:00+00', 'f', 2),
-        (3, 3, 9007199254740993, 9999999999.99, 1e-300, 1.17549435e-38, 'ä`''\', 'abc', '9999-12-31', '23:59:59.999999', '9999-12-31 23:59:59.999999', NULL, NULL, NULL),
-        (4, 4, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, '1999-12-31 23:59:59.999999', '1999-12-31 23:59:59.999999+00', 't', 1);
+        (1, 1, -9223372036854775808, -0.01, 0.1, 0.1, 'a', 'a', '2000-01-01', '12:00', '2000-01-01', '2000-01-01+00', 't', 1,
+           'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'),
+        (2, NULL, 2, 0, -1e300, 16777217, 'A', '', '0001-01-01', '0:00', '2000-01-01 00:00:00.000001', '2024-07-01 12:00+00', 'f', 2,
+           'ffffffff-ffff-ffff-ffff-ffffffffffff'),
+        (3, 3, 9007199254740993, 9999999999.99, 1e-300, 1.17549435e-38, 'ä`''\', 'abc', '9999-12-31', '23:59:59.999999', '9999-12-31 23:59:59.999999', NULL, NULL, NULL,
+           '00000000-0000-0000-0000-000000000000'),
+        (4, 4, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, '1999-12-31 23:59:59.999999', '1999-12-31 23:59:59.999999+00', 't', 1, NULL);
     )sql");
     cluster->place("remote", {1});
   }
@@ -82,6 +85,10 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"t IS NOT NULL AND tz IS NOT NULL", "`t` IS NOT NULL AND `tz` IS NOT NULL"},
            {"b IN (2, NULL, 9007199254740993)", "`b` IN (2, NULL, 9007199254740993)"},
            {"id = 1 OR s = ANY ('{}')", "(`id` = 1 OR `s` IN (NULL))"},
+           {"u > 'A0EEBC999C0B4EF8BB6D6BB9BD380A11'", "`u` > 'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'"},
+           {"u <> lpad(pg_backend_pid()::text, 32, '0')::uuid", "`u` <> ?"},
+           {"u = ANY ('{A0EEBC999C0B4EF8BB6D6BB9BD380A11, NULL, 00000000-0000-0000-0000-000000000000}')",
+            "`u` IN ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', NULL, '00000000-0000-0000-0000-000000000000')"},
            // The server checks the rest itself: what a node would round or order otherwise,
            {"id > 1 AND t > 'A'", "`id` > 1"},
            {"c = 'a'", ""},
@@ -105,6 +112,7 @@ TEST_F(RemoteScan, TheNodeChecksWhatItComparesAlike) {
            {"id = 1 OR length(t) = 1", ""},
            // Nor does it get what would be too much for it.
            {"id = ANY (array_fill(1::int8, ARRAY[150000]))", ""},
+           {"u = ANY (array_fill('ffffffff-ffff-ffff-ffff-ffffffffffff'::uuid, ARRAY[101]))", ""},
            {deep_condition, ""},
        }) {
     const std::string query = "SELECT * FROM remote WHERE " + condition;
@@ -156,6 +164,29 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
       EXPECT_EQ(std::string(error.what()).find("storage nodes don't know the value "), 0u) << error.what();
     }
   cluster->session.run("RESET ALL");
+}
+
+/// Where that is faster than to go through the rows that the server has got for the first one.
+TEST_F(RemoteScan, TheNodeLooksForTheUuidsOfOuterRows) {
+  cluster->session.run(
+      "CREATE TABLE own_keys AS SELECT md5(i::text)::uuid AS u FROM generate_series(1, 5) i;"
+      "CREATE TABLE keys (u uuid, part uuid, k int);"
+      "INSERT INTO keys SELECT md5(i::text)::uuid, md5((i % 50)::text)::uuid, i % 100 FROM generate_series(1, 5000) i");
+  cluster->place("keys", {1});
+  for (auto [query, sent] : std::vector<std::array<std::string, 2>>{
+           {"SELECT count(*) FROM keys x WHERE x.u = o.u", "`u` = ?"},
+           {"SELECT count(*) FROM keys x WHERE x.part = o.u", "`part` = ?"},
+           {"SELECT k FROM keys x WHERE x.part = o.u ORDER BY k LIMIT 1", "`part` = ?"},
+           {"SELECT k FROM keys x WHERE x.part = o.u LIMIT 1", ""},  // comes soon
+           {"SELECT count(*) FROM keys x WHERE x.u <> o.u", ""},
+           {"SELECT count(*) FROM keys x WHERE x.u = o.u AND x.k = 5", "`k` = 5"},
+           {"SELECT count(*) FROM remote x WHERE x.u = o.u", ""}}) {
+    const std::string whole = "SELECT o.u, (" + query + ") IS NULL FROM own_keys o";
+    std::string sql = sql_in(cluster->session.text("EXPLAIN VERBOSE " + whole));
+    size_t where = sql.find(" WHERE ");
+    EXPECT_EQ(where == sql.npos ? "" : sql.substr(where + 7), sent) << query;
+    compare(whole);
+  }
 }
 
 /// Each costs more than the one before.
