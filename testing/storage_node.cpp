@@ -27,6 +27,8 @@ void StorageNode::restart() {
        .command = {"sh", "-c", "LISTEN_PID=$$ LISTEN_FDS=1 exec mariadbd \"$@\"", "server", "--no-defaults",
                    "--user=" + user_name(), "--datadir=" + folder + "/data", "--socket=" + folder + "/socket",
                    "--init-file=" + folder + "/init.sql", "--skip-name-resolve", "--character-set-server=utf8mb4",
+                   // A parameter may be a list of a million values.
+                   "--max-allowed-packet=1G",
                    // Or it would replace what it can't hold, silently, from a table's second row on.
                    "--sql-mode=STRICT_ALL_TABLES",
                    // Nobody else lives there, so whoever reads or writes a TIMESTAMP must name a time zone.

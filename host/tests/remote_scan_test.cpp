@@ -153,6 +153,9 @@ TEST_F(RemoteScan, ParametersComeWhenTheScanRuns) {
   compare(
       "DEALLOCATE ALL; PREPARE by_list AS SELECT id FROM remote WHERE id = ANY($1::int[]) OR s IN ($2, $3);"
       "EXECUTE by_list('{{1, 4}, {NULL, 7}}', 3, NULL)");
+  compare(
+      "DEALLOCATE ALL; PREPARE by_long_list AS SELECT id FROM remote WHERE u = ANY($1::uuid[]);"
+      "EXECUTE by_long_list(array_fill('ffffffff-ffff-ffff-ffff-ffffffffffff'::uuid, ARRAY[450000]))");
   for (const std::string& query :
        {prepare + "EXECUTE by_values('NaN', 0, NULL, NULL)", prepare + "EXECUTE by_values('-Infinity', 0, NULL, NULL)",
         prepare + "EXECUTE by_values(0, 0, '10000-01-01', NULL)", prepare + "EXECUTE by_values(0, 0, 'infinity', NULL)",
