@@ -13,21 +13,77 @@ extern "C" {
 
 #include <miscadmin.h>
 #include <utils/memutils.h>
+
+bool pq_check_connection();  // its header wants those of Kerberos
 }
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-/// How the client library waits for a node: until a cancel at the longest. The call then fails as if the node were
-/// gone.
-static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) {
+/// The connection whose statement runs, and how long the session still waits for it after a cancel.
+static struct {
+  MYSQL* connection = nullptr;
+  Clock::time_point end = {};  // none before the cancel
+} running;
+
+/// False if the socket isn't ready soon, or a signal has come.
+static bool is_ready(my_socket socket, my_bool to_read) {
   constexpr int look_every_ms = 50;
-  const auto commit_end = Clock::now() + std::chrono::seconds(1);
   pollfd wanted = {socket, short(to_read ? POLLIN : POLLOUT), 0};
+  return poll(&wanted, 1, look_every_ms) > 0;
+}
+
+static int wait_until_end(my_socket socket, my_bool to_read, int /*time_limit*/) {
+  while (Clock::now() < running.end)
+    if (is_ready(socket, to_read)) return 1;
+  return 0;
+}
+
+/// A client that waits for its node by the function. Null without memory.
+static MYSQL* new_client(int (*wait)(my_socket, my_bool, int)) {
+  MYSQL* client = mysql_init(nullptr);
+  if (!client) return nullptr;
+  mysql_options(client, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+  mysql_optionsv(client, MARIADB_OPT_IO_WAIT, wait);
+  unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
+  mysql_options(client, MYSQL_OPT_PROTOCOL, &tcp);
+  return client;
+}
+
+/// Has the node end the statement, which by itself would go on until it has rows to send. False if no answer comes
+/// soon: the node may be full or silent.
+static bool end_statement(my_socket answer) {
+  running.end = Clock::now() + 500ms;
+  MYSQL *client = new_client(wait_until_end), *busy = running.connection;
+  if (!client) return false;
+  char kill[40];
+  snprintf(kill, sizeof kill, "KILL QUERY %lu", mysql_thread_id(busy));
+  bool ended = false;
+  if (mysql_real_connect(client, busy->host, busy->user, busy->passwd, nullptr, busy->port, nullptr, 0))
+    // Again and again: where the statement hasn't begun yet, it has no effect.
+    while (!ended && Clock::now() < running.end && mysql_query(client, kill) == 0) ended = is_ready(answer, true);
+  mysql_close(client);
+  return ended;
+}
+
+/// Whether the session has been told to end the statement, or its client has gone.
+static bool is_unwanted() {
+  return QueryCancelPending || ProcDiePending ||
+         (running.connection && CheckClientConnectionPending && !pq_check_connection());
+}
+
+/// How the client library waits for a node. Once nobody wants the statement any more, it ends there, and the connection
+/// lives on with its transaction. Where that isn't possible, the call fails as if the node were gone.
+static int wait_for_node(my_socket socket, my_bool to_read, int time_limit) {
+  const auto commit_end = Clock::now() + 1s;
   do {
-    if (QueryCancelPending || ProcDiePending) return 0;  // looked at first: a long answer may come without a pause
+    if (is_unwanted()) {
+      if (!running.connection || !to_read) return 0;
+      return running.end == Clock::time_point() ? end_statement(socket) : wait_until_end(socket, to_read, time_limit);
+    }
     // Nothing cancels a commit, and others may wait for the locks of the session.
     if (InterruptHoldoffCount > 0 && Clock::now() >= commit_end) return 0;
-  } while (poll(&wanted, 1, look_every_ms) <= 0);  // also ended by a signal
+  } while (!is_ready(socket, to_read));
   return 1;
 }
 
@@ -39,13 +95,9 @@ static int wait_for_node(my_socket socket, my_bool to_read, int /*time_limit*/) 
 
 MYSQL* connect_to_node(const char* hostaddr, uint16_t port, const char* user_name, const char* passwd) {
   // A full node has room again as soon as other sessions' queries end.
-  for (auto end = Clock::now() + std::chrono::seconds(15);;) {
-    MYSQL* connection = mysql_init(nullptr);
+  for (auto end = Clock::now() + 15s;;) {
+    MYSQL* connection = new_client(wait_for_node);
     if (!connection) report("out of memory");
-    mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-    mysql_optionsv(connection, MARIADB_OPT_IO_WAIT, wait_for_node);
-    unsigned tcp = MYSQL_PROTOCOL_TCP;  // or "localhost" would be some local socket
-    mysql_options(connection, MYSQL_OPT_PROTOCOL, &tcp);
     // The client library would forget an initial command for which it has no memory.
     if (mysql_real_connect(connection, hostaddr, user_name, passwd, nullptr, port, nullptr, 0) &&
         mysql_query(connection, "SET time_zone = '+00:00'") == 0)
@@ -83,9 +135,11 @@ bool commit_transaction(MYSQL* connection) { return !in_transaction(connection) 
 MYSQL_RES* run_sql(MYSQL* connection, const char* sql) {
   // Allocated first: nothing may jump while the answer has no owner.
   auto* end = static_cast<MemoryContextCallback*>(palloc0(sizeof(MemoryContextCallback)));
-  if (mysql_query(connection, sql)) fail(connection);
-  MYSQL_RES* answer = mysql_store_result(connection);
-  if (!answer && mysql_errno(connection)) fail(connection);
+  running = {connection};
+  bool failed = mysql_query(connection, sql) != 0;
+  MYSQL_RES* answer = failed ? nullptr : mysql_store_result(connection);
+  running = {};
+  if (failed || (!answer && mysql_errno(connection))) fail(connection);
   end->func = [](void* result) { mysql_free_result(static_cast<MYSQL_RES*>(result)); };
   end->arg = answer;
   MemoryContextRegisterResetCallback(CurrentMemoryContext, end);

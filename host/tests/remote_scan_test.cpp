@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -56,6 +58,13 @@ class RemoteScan : public testing::Test {
     const std::string name = "Remote SQL: ";
     size_t begin = plan.find(name);
     return begin == plan.npos ? "" : plan.substr(begin + name.size(), plan.find('\n', begin) - begin - name.size());
+  }
+
+  /// Makes a table that is a view at its node.
+  static void create_view(const std::string& name, const std::string& columns, const std::string& query) {
+    cluster->session.run("CREATE TABLE " + name + " (" + columns + ")");
+    cluster->place(name, {1});
+    cluster->shard(1).node.run("USE public; DROP TABLE " + name + "; CREATE VIEW " + name + " AS " + query);
   }
 
   static inline Cluster* cluster;
@@ -230,12 +239,9 @@ TEST_F(RemoteScan, ATransactionGoesOnAfterItsNodeWasGivenUp) {
 TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
   Session& session = cluster->session;
   const StorageNode& node = cluster->shard(1).node;
-  session.run("CREATE TABLE unfinished (id int, t text)");
-  cluster->place("unfinished", {1});
   // The first row is long enough to be sent at once, and the second one never comes.
-  node.run(
-      "USE public; DROP TABLE unfinished; CREATE VIEW unfinished AS "
-      "SELECT seq AS id, IF(seq = 1, REPEAT('x', 100000), SLEEP(3600)) AS t FROM seq_1_to_2");
+  create_view("unfinished", "id int, t text",
+              "SELECT seq AS id, IF(seq = 1, REPEAT('x', 100000), SLEEP(3600)) AS t FROM seq_1_to_2");
   auto error_of = [&](const std::string& statements) -> std::string {
     try {
       return std::to_string(session.run(statements).rows.size()) + " rows";
@@ -256,6 +262,37 @@ TEST_F(RemoteScan, AnAnswerThatBreaksOffIsAnError) {
   EXPECT_EQ(lost.get(), "storage node: Lost connection to server during query");
   EXPECT_EQ(error_of("SET statement_timeout = 100; " + query), "canceling statement due to statement timeout");
   session.run("RESET statement_timeout");
+}
+
+TEST_F(RemoteScan, NoStatementGoesOnThatNobodyWants) {
+  create_view("endless", "id int", "SELECT seq AS id FROM seq_1_to_1000000000000 WHERE seq % 2 = 3");
+  create_view("busy", "n int",
+              "SELECT count(*) AS n FROM information_schema.processlist WHERE info LIKE '%`endless`%'");
+  Session& others = cluster->session;
+  auto running = [&](const std::string& count) {
+    return comes_true([&] { return others.value("SELECT n FROM busy") == count; });
+  };
+  for (const std::string planner : {"off", "on"})
+    for (const std::string end : {"pg_cancel_backend", "pg_terminate_backend", "its client goes"}) {
+      SCOPED_TRACE("planner " + planner + ", " + end);
+      pid_t client = fork();
+      if (client == 0) {
+        try {
+          Session session(cluster->server.address());
+          session.run("SET client_connection_check_interval = 100; SET extension.enable_custom_planner = " + planner +
+                      "; SET extension.enable_custom_seqscan = off; SELECT id FROM endless");
+        } catch (const SqlError&) {
+        }
+        _exit(0);
+      }
+      EXPECT_TRUE(running("1"));
+      if (end.starts_with("pg_"))
+        others.run("SELECT " + end + "(pid) FROM pg_stat_activity WHERE query LIKE '%FROM endless'");
+      else
+        kill(client, SIGKILL);
+      EXPECT_TRUE(running("0"));
+      waitpid(client, nullptr, 0);
+    }
 }
 
 /// A table that has snapshots. A motion starts a transaction on its node, where the server's own scan then reads too.
@@ -303,6 +340,18 @@ TEST_F(RemoteTransaction, KeepsItsSnapshotWhenSignalsCome) {
   });
   for (int i = 0; i < 200; i++) session.run(count);
   session.run("COMMIT");
+}
+
+TEST_F(RemoteTransaction, KeepsItsSnapshotWhenAStatementIsCanceled) {
+  create_view("slow", "id int", "SELECT SLEEP(3600) AS id");
+  begin("REPEATABLE READ");
+  session.run("SAVEPOINT before");
+  grow();
+  EXPECT_THROW(session.run("SET LOCAL statement_timeout = 100; SELECT id FROM slow"), SqlError);
+  session.run("ROLLBACK TO before");
+  EXPECT_EQ(session.value(count), "0");
+  session.run("COMMIT");
+  EXPECT_EQ(session.value(count), "1");
 }
 
 TEST_F(RemoteTransaction, FailsIfItsOnlySnapshotIsLost) {
