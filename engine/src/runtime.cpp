@@ -44,6 +44,13 @@ class EngineRT::Entry : public Poisonable<TaskInfo> {
   using Poisonable::Poisonable;
 };
 
+EngineRT::EngineRT() {
+  // Each thread would have one of its own, and what one has freed is of no use to the others. With fewer than these,
+  // threads wait for each other: a sort of a million rows took a quarter longer with 8.
+  constexpr int heaps = 12;
+  mallopt(M_ARENA_MAX, heaps);
+}
+
 EngineRT& EngineRT::get_instance() {
   static EngineRT& runtime = *new EngineRT;  // never destroyed
   return runtime;

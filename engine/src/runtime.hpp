@@ -37,7 +37,7 @@ class EngineRT {
   class Entry;
 
   std::shared_ptr<Entry> lookup_task(uint64_t id);
-  EngineRT() = default;
+  EngineRT();
   Async<void> trim_when_idle();
 
   std::atomic<uint64_t> next_id_ = 1;
