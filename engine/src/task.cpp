@@ -1,5 +1,7 @@
 #include "task.hpp"
 
+#include <thread>
+
 #include "log.hpp"
 
 namespace engine {
@@ -77,9 +79,19 @@ class TaskLoop {
     } catch (...) {
       arg.output.break_off();  // there is no memory even for the failure, and the workers' inputs close next
     }
-    for (auto& work : ctx.started) co_await work->dismiss();
-    // From the last to the first: later work may use what the earlier holds.
-    for (; !ctx.started.empty(); ctx.started.pop_back()) co_await ctx.started.back()->ended();
+    // The run isn't over before its work is. Where there is no memory to see to that, it is tried again.
+    while (!ctx.started.empty()) {
+      try {
+        for (auto& work : ctx.started) co_await work->dismiss();
+        // From the last to the first: later work may use what the earlier holds.
+        for (; !ctx.started.empty(); ctx.started.pop_back()) co_await ctx.started.back()->ended();
+        co_return;
+      } catch (...) {
+        hurry();  // others may count on this thread, which may be the only one
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));  // needs no memory
+      }
+      co_await GiveWay();
+    }
   }
 
   /// Runs the node. Its failure is on the output when this ends.
@@ -171,7 +183,7 @@ Async<void> Task::exec(const TaskCommands& commands, TaskArg arg) {
 
 Async<void> Task::async_stop(const TaskCommands& commands) {
   Receiver<TaskOutput> reply = co_await request_stop(commands);
-  co_await await_stop(std::move(reply));
+  co_await await_stop(reply);
 }
 
 Async<Receiver<TaskOutput>> Task::request_stop(const TaskCommands& commands) {
@@ -180,7 +192,7 @@ Async<Receiver<TaskOutput>> Task::request_stop(const TaskCommands& commands) {
   co_return std::move(reply.receiver);
 }
 
-Async<void> Task::await_stop(Receiver<TaskOutput> reply) {
+Async<void> Task::await_stop(Receiver<TaskOutput>& reply) {
   for (int second = 1;; second++) {
     bool answered = co_await reply.ready_within(std::chrono::seconds(1));
     if (answered) break;

@@ -75,7 +75,7 @@ struct Task {
   static Async<void> async_stop(const TaskCommands& commands);
   /// Its two halves, for stopping several tasks at once.
   static Async<Receiver<TaskOutput>> request_stop(const TaskCommands& commands);
-  static Async<void> await_stop(Receiver<TaskOutput> reply);
+  static Async<void> await_stop(Receiver<TaskOutput>& reply);
 };
 
 /// Parameter values by id; an absent one has no value.
@@ -143,7 +143,8 @@ struct STOP {
 };
 
 /// Work that a node has started and that belongs to its run, not to the frame of its `execute`: if the node fails, the
-/// work goes on until the failure is on the output, and the run isn't over before the work is.
+/// work goes on until the failure is on the output, and the run isn't over before the work is. A call that fails for
+/// lack of memory is repeated, so it must not forget what hasn't ended yet.
 struct StartedWork {
   virtual ~StartedWork() = default;
   /// Tells the work to end.

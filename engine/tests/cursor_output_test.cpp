@@ -1,38 +1,18 @@
 // A scan whose filter runs in jobs looks like one that filters by itself.
 
-#include "plan/cursor_output.hpp"
-
 #include <gtest/gtest.h>
 
 #include "fixtures/failure.hpp"
-#include "fixtures/rows.hpp"
+#include "fixtures/parallel_filter.hpp"
 
 using namespace engine;
 using enum ColumnType;
 
 namespace {
 
-/// Its channel is full from the start, so the filter is always behind.
-Task scan_of(std::vector<TaskOutput> items, uint64_t parallelism, Then then = Then::Ends) {
-  // 1000 / n < 500 drops 1 and 2, and fails on 0.
-  const std::optional<Expr> quals =
-      call("<(int4,int4)", {call("/(int4,int4)", {literal(INT4, "1000"), var(1, INT4)}, INT4), literal(INT4, "500")});
-  const std::optional<ExprList> targetlist;
-  return task([=](PlanExecuteContext& ctx) -> Async<void> {
-    Channel<TaskOutput> blocks(items.size());
-    for (TaskOutput item : items) blocks.sender.try_send(item);
-    if (then == Then::Ends) blocks.sender = {};
-    Job reader(sleep_for({}));
-    co_await send_results(ctx, {quals, targetlist}, parallelism, std::move(reader), std::move(blocks.receiver));
-  });
-}
-
-/// Blocks of one row each, with the numbers from 1 on.
-std::vector<TaskOutput> counting_blocks(int32_t count) {
-  std::vector<TaskOutput> items;
-  for (int32_t n = 1; n <= count; n++) items.push_back(DATABLOCK(0, int4_block({n})));
-  return items;
-}
+/// 1000 / n < 500 drops 1 and 2, and fails on 0.
+const Expr quals =
+    call("<(int4,int4)", {call("/(int4,int4)", {literal(INT4, "1000"), var(1, INT4)}, INT4), literal(INT4, "500")});
 
 TEST(ParallelFilter, KeepsTheOrderOfRowsAndFailures) {
   constexpr int32_t count = 99, never = count + 1;
@@ -49,8 +29,8 @@ TEST(ParallelFilter, KeepsTheOrderOfRowsAndFailures) {
       if (zero_at != never) items[zero_at - 1] = DATABLOCK(0, int4_block({0}));
       if (cursor_fails_at != never) items[cursor_fails_at - 1] = ERR(Error::internal("disk gone"));
       std::vector<DataBlock> sent;
-      std::string failed =
-          failure([&] { run_task(scan_of(items, parallelism), {}, [&](DataBlock block) { sent.push_back(block); }); });
+      std::string failed = failure(
+          [&] { run_task(scan_of(items, quals, parallelism), {}, [&](DataBlock block) { sent.push_back(block); }); });
 
       std::vector<int32_t> expected;
       for (int32_t n = 3; n < std::min(zero_at, cursor_fails_at); n++) expected.push_back(n);
@@ -63,7 +43,7 @@ TEST(ParallelFilter, KeepsTheOrderOfRowsAndFailures) {
 TEST(ParallelFilter, HoldsNothingBackAndEndsWithItsReader) {
   EngineRT& runtime = EngineRT::get_instance();
   for (auto [count, read_up_to] : {std::pair(7, 7), std::pair(999, 3)}) {
-    uint64_t id = spawn_task(scan_of(counting_blocks(count), 8, Then::Waits));
+    uint64_t id = spawn_task(scan_of(counting_blocks(count), quals, 8, Then::Waits));
     for (int32_t n = 3; n <= read_up_to; n++)
       EXPECT_EQ(numbers({block_of(*runtime.task_next(id, 0)).block}), std::vector{n});
     runtime.task_end(id);

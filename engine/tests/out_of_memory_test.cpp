@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fixtures/aggregation_plans.hpp"
+#include "fixtures/parallel_filter.hpp"
 #include "plan/append.hpp"
 #include "plan/motion.hpp"
 #include "plan/remotescan.hpp"
@@ -12,6 +13,8 @@
 #include "testing/scarce_memory.hpp"
 
 using namespace engine;
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
 using enum ColumnType;
 
 // The allocator's own wouldn't come by there. Inlined, they would look mismatched to the compiler.
@@ -35,6 +38,52 @@ static Task scans() {
 }
 
 static Task groups() { return GroupBy{{var(1, INT4)}, {}}.plan(Shape::PartialAndFinal, numbers_twice()); }
+
+/// An expression that takes its time. Those who evaluate it at once don't finish together.
+struct Slow final : ScalarType<Slow> {
+  std::shared_ptr<std::atomic<int>> at_work = std::make_shared<std::atomic<int>>();
+  WIRE(Slow)
+
+  ColumnType typ() const override { return BOOL; }
+  std::optional<MatValue> eval(const ScalarExecState&) const override { return std::nullopt; }
+  Column vectorized_eval(const ScalarExecState& state, const Bitmap&) const override {
+    std::this_thread::sleep_for(++*at_work * 2ms);
+    --*at_work;
+    return repeated(BOOL, Value{BOOL, true}, state.tuples());
+  }
+};
+
+/// How long there is no memory when a reader has left.
+static std::chrono::milliseconds shortage(0);
+
+/// Has a plan evaluate a slow expression, and leaves meanwhile. The plan's run must not end before its work does.
+static Task left_at_work(Task (*plan)(Expr)) {
+  auto slow = std::make_shared<Slow>();
+  Task reader = task([at_work = slow->at_work](PlanExecuteContext& ctx) -> Async<void> {
+    Channel<TaskOutput> output(1);
+    TaskArg run(std::move(output.sender), ctx.params);
+    run.held = {nullptr, [at_work](void*) { EXPECT_EQ(*at_work, 0); }};
+    co_await Task::exec(ctx.children[0], std::move(run));
+    for (bool answered = false; *at_work == 0 && !answered;) answered = co_await output.receiver.ready_within(1ms);
+    if (shortage > 0ms) {
+      output.receiver = {};
+      for (auto end = steady_clock::now() + shortage; steady_clock::now() < end;) until_failure = 1;
+      until_failure = INT64_MAX;
+    }
+  });
+  reader.add(plan(slow));
+  return reader;
+}
+
+static Task filter_jobs() {
+  return left_at_work([](Expr slow) { return scan_of(counting_blocks(8), slow, 2); });
+}
+
+static Task workers() {
+  return left_at_work([](Expr slow) {
+    return GroupBy{{slow}, {}}.partial(source({INT4}, {int4_block({1}), int4_block({2})}, Then::Waits));
+  });
+}
 
 static const StorageNode& node() {
   static const StorageNode node;
@@ -65,7 +114,7 @@ static Task connects() {
 }
 
 TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
-  for (auto plan : {scans, groups, calls, connects}) {
+  for (auto plan : {scans, groups, filter_jobs, workers, calls, connects}) {
     std::vector<std::string> expected = sorted_texts(rows_of(run_task(plan())));
     for (int64_t allocation = 1, left = 0; left <= 0; allocation++) {
       Task task = plan();
@@ -79,6 +128,12 @@ TEST(OutOfMemory, NoAllocationThatFailsMakesAShortAnswerOrAHang) {
       ASSERT_EQ(answer ? sorted_texts(rows_of(*answer)) : expected, expected) << "allocation " << allocation;
     }
   }
+}
+
+TEST(OutOfMemory, ARunWaitsForItsWorkHoweverLongMemoryIsShort) {
+  shortage = 15ms;
+  run_task(workers());
+  shortage = 0ms;
 }
 
 TEST(OutOfMemory, ASessionThatCannotWaitUntilItIsIdleGivesItsConnectionsBack) {

@@ -32,6 +32,9 @@ class Job {
     co_return outcome->take();
   }
 
+  /// Waits for the same, whatever the result is. If there was no memory to ask, ask again.
+  Async<void> ended() { co_await outcome_.next(); }
+
  private:
   struct Outcome : AsyncResult<T> {
     std::exception_ptr failure;

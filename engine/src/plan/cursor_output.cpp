@@ -26,11 +26,12 @@ class FilterJobs final : public StartedWork {
   size_t size() const { return jobs_.size(); }
   bool empty() const { return jobs_.empty(); }
 
-  void start(std::vector<TaskOutput> items) { jobs_.push(Job(work_on(std::move(items)))); }
+  /// Makes room for the job before that begins, and so can't lose it.
+  void start(std::vector<TaskOutput> items) { jobs_.emplace_back(work_on(std::move(items))); }
 
   Async<void> send_oldest() {
-    Job<Results> job = jobs_.pop();
-    Results results = co_await job.result();
+    Results results = co_await jobs_.front().result();
+    jobs_.erase(jobs_.begin());
     for (DataBlock& block : results.blocks) co_await send(ctx_, std::move(block));
     if (results.failure) std::rethrow_exception(results.failure);
   }
@@ -65,15 +66,12 @@ class FilterJobs final : public StartedWork {
   }
 
   Async<void> ended() override {
-    while (!jobs_.empty()) {
-      Job<Results> job = jobs_.pop();
-      co_await job.result();
-    }
+    for (Job<Results>& job : jobs_) co_await job.ended();
   }
 
   PlanExecuteContext& ctx_;
   const ScanOutput output_;
-  Queue<Job<Results>> jobs_;
+  std::vector<Job<Results>> jobs_;  // the oldest first
   std::atomic<bool> dismissed_ = false;
 };
 

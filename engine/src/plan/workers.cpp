@@ -85,7 +85,10 @@ Async<void> Workers::finish() {
   co_await release();
   if (role_ == Silent)
     while (auto item = co_await next_output(ctx_, failures_)) block_of(std::move(*item));
-  co_await ended();
+  for (Receiver<TaskOutput>& reply : stop_replies_) co_await Task::await_stop(reply);
+  for (Job<>& task : tasks_) co_await task.result();
+  stop_replies_.clear();
+  tasks_.clear();
 }
 
 /// Lets the workers come to their end. All are told before one is waited for: they may be waiting for each other.
@@ -110,10 +113,8 @@ Async<void> Workers::dismiss() {
 }
 
 Async<void> Workers::ended() {
-  auto replies = std::exchange(stop_replies_, {});
-  for (Receiver<TaskOutput>& reply : replies) co_await Task::await_stop(std::move(reply));
-  auto tasks = std::exchange(tasks_, {});
-  for (Job<>& task : tasks) co_await task.result();
+  for (Receiver<TaskOutput>& reply : stop_replies_) co_await Task::await_stop(reply);
+  for (Job<>& task : tasks_) co_await task.ended();
 }
 
 }  // namespace engine

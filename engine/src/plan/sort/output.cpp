@@ -26,17 +26,11 @@ static Async<void> close_files(SortState::Part part) {
 }
 
 Async<void> SortOutput::ended() {
-  for (Job<DataBlock>& read : reads_) {
-    try {
-      co_await read.result();
-    } catch (...) {
-      // Nobody wants these rows any more.
-    }
-  }
+  for (Job<DataBlock>& read : reads_) co_await read.ended();
   run_ = {};
   std::vector<Job<>> closings;
   for (SortState::Part& part : state_->parts) closings.emplace_back(close_files(std::move(part)));
-  for (Job<>& closing : closings) co_await closing.result();
+  for (Job<>& closing : closings) co_await closing.ended();
 }
 
 }  // namespace engine
