@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "column/free_memory.hpp"
 #include "poisonable.hpp"
 
 namespace engine {
@@ -45,10 +46,12 @@ class EngineRT::Entry : public Poisonable<TaskInfo> {
 };
 
 EngineRT::EngineRT() {
-  // Each thread would have one of its own, and what one has freed is of no use to the others. With fewer than these,
-  // threads wait for each other: a sort of a million rows took a quarter longer with 8.
-  constexpr int heaps = 12;
-  mallopt(M_ARENA_MAX, heaps);
+  // Each thread would have a heap of its own, and what one has freed is of no use to the others.
+  mallopt(M_ARENA_MAX, 4);
+  // To map memory anew for each query is dear. The allocator would learn that from large blocks that come back to it,
+  // but buffers keep theirs, and those of the server alone teach it too little.
+  mallopt(M_MMAP_THRESHOLD, 4 << 20);
+  mallopt(M_TRIM_THRESHOLD, 32 << 20);
 }
 
 EngineRT& EngineRT::get_instance() {
@@ -75,10 +78,12 @@ Async<void> EngineRT::trim_when_idle() {
     } catch (const std::exception&) {
       idle = true;  // a process that hasn't the memory to wait needs it back
     }
+    free_memory::trim();
     std::lock_guard lock(mutex_);
     idle = idle || (tasks_.empty() && next_id == next_id_);
     trims_when_idle_ = !idle;
   }
+  free_memory::release();
   malloc_trim(0);
 }
 

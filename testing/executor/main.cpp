@@ -11,6 +11,7 @@
 
 #include <iostream>
 
+#include "column/free_memory.hpp"
 #include "foreign_executor.grpc.pb.h"
 #include "foreign_executor/client.hpp"
 #include "testing/executor/node_tables.hpp"
@@ -102,6 +103,14 @@ class Service final : public ForeignExecutor::ForeignExecutor::Service {
   ShippedTasks& tasks_;
 };
 
+/// Memory that no call has needed for some seconds goes back to the system.
+Async<void> trim_memory() {
+  for (;;) {
+    co_await sleep_for(5s);
+    free_memory::trim();
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -111,6 +120,7 @@ int main(int argc, char** argv) {
 
   ShippedTasks tasks;
   spawn(tasks.drop_forgotten());
+  spawn(trim_memory());
   Service service(tasks);
   std::unique_ptr<grpc::Server> server =
       grpc::ServerBuilder()

@@ -5,13 +5,17 @@
 #include <poll.h>
 #include <sys/timerfd.h>
 
+#include <fstream>
 #include <latch>
 #include <thread>
 
 #include "async/socket.hpp"
+#include "column/free_memory.hpp"
 #include "engine/tests/fixtures/child.hpp"
 #include "engine/tests/fixtures/resource_limit.hpp"
+#include "plan/project.hpp"
 #include "runtime.hpp"
+#include "testing/comes_true.hpp"
 
 using namespace engine;
 using namespace std::chrono_literals;
@@ -37,27 +41,52 @@ TEST(Threads, WakeSomebodyForTheFirstTimeWithoutMemory) {
   EXPECT_EQ(status, 0);
 }
 
-TEST(Threads, ShareAFewHeaps) {
-  int status = status_of_child([] {
-    EngineRT::get_instance();
-    constexpr int threads = 30;
-    std::latch allocated(threads + 1), counted(1);
-    for (int i = 0; i < threads; i++)
-      std::thread([&] {
-        void* volatile memory = malloc(1);
-        allocated.arrive_and_wait();
-        counted.wait();
-        free(memory);
-      }).detach();
-    allocated.arrive_and_wait();
-    char* report;
-    size_t size;
-    FILE* out = open_memstream(&report, &size);
-    malloc_info(0, out);
-    fclose(out);
-    const std::string_view heap = "<heap nr=\"";
-    int last = atoi(report + std::string_view(report, size).rfind(heap) + heap.size());
-    if (last >= 12) _exit(1);
-  });
-  EXPECT_EQ(status, 0);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep what is freed
+
+/// What the process's status says in a line, in MiB.
+static size_t megabytes(const std::string& wanted) {
+  std::ifstream lines("/proc/self/status");
+  std::string name;
+  size_t kilobytes = 0;
+  while (lines >> name && name != wanted) continue;
+  lines >> kilobytes;
+  return kilobytes >> 10;
 }
+static size_t memory_held() { return megabytes("VmRSS:"); }
+
+/// So many MiB, as the blocks of a query have them.
+static std::vector<Buffer> fill_buffers(size_t size) {
+  constexpr size_t buffer_size = 128 << 10;
+  std::vector<Buffer> buffers;
+  for (size_t i = 0; i < 8 * size; i++) std::memset(buffers.emplace_back(buffer_size).data(), 1, buffer_size);
+  return buffers;
+}
+
+TEST(Memory, ThatAThreadHasFreedServesTheOthersUntilNobodyNeedsIt) {
+  EngineRT& runtime = EngineRT::get_instance();
+  size_t before = memory_held(), with_all = 0;
+  constexpr int count = 10;
+  std::latch all_done(count);
+  std::mutex turn;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < count; i++)
+    threads.emplace_back([&] {
+      std::unique_lock lock(turn);
+      auto buffers = fill_buffers(50);
+      std::string last(100'000, 'x');  // lies behind them in the thread's heap
+      buffers.clear();
+      with_all = memory_held();
+      lock.unlock();
+      all_done.arrive_and_wait();
+    });
+  threads.clear();
+  EXPECT_LT(with_all, before + 100);
+
+  Task task;
+  task.plan = std::make_unique<Projection>();
+  uint64_t id = runtime.spawn_task(std::move(task), std::make_shared<PlanConfig>(), std::make_shared<Session>("one"));
+  runtime.task_end(id);
+  EXPECT_TRUE(comes_true([&] { return memory_held() < before + 20; }));
+}
+
+#endif
