@@ -55,7 +55,7 @@ Async<std::optional<ForeignResponse>> ResponseStream::next() {
   std::optional<GrpcCall::Item> item = co_await call_.next();
   if (!item) co_return std::nullopt;
   if (auto* status = std::get_if<GrpcStatus>(&*item)) fault(status_text(address_, *status));
-  auto reply = ForeignResponse::decode(std::get<std::string>(std::move(*item)));
+  auto reply = ForeignResponse::decode(std::get<Buffer>(std::move(*item)));
   if (!reply) fault(status_text(address_, {GrpcStatus::INTERNAL, "a reply cannot be decoded"}));
   co_return reply;
 }

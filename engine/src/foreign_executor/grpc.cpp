@@ -50,9 +50,10 @@ struct GrpcStream {
   std::string request;
   size_t sent = 0;
 
-  std::string prefix, reply;  // of the next one, as far as they have come
-  size_t unread = 0;          // replies that the reader hasn't taken yet
-  size_t held = 0;            // bytes for which the executor has not got new room
+  std::string prefix;  // of the next reply, as far as it has come
+  Buffer reply;
+  size_t unread = 0;  // replies that the reader hasn't taken yet
+  size_t held = 0;    // bytes for which the executor has not got new room
   std::optional<uint32_t> status;
   std::string message, details;
   bool answered = false, ended = false;
@@ -322,10 +323,11 @@ class GrpcConnection {
   }
 
   /// Moves bytes to the end of `part` until it has that size. False if there are too few.
-  static bool fill(std::string& part, size_t size, std::string_view& bytes) {
-    size_t missing = size - part.size();
-    part.append(bytes.substr(0, missing));
-    bytes.remove_prefix(std::min(missing, bytes.size()));
+  template <class Bytes>
+  static bool fill(Bytes& part, size_t size, std::string_view& bytes) {
+    size_t more = std::min(size - part.size(), bytes.size());
+    part.append(bytes.data(), more);
+    bytes.remove_prefix(more);
     return part.size() == size;
   }
 
@@ -337,7 +339,7 @@ class GrpcConnection {
       stream.reply.reserve(length);
       if (!fill(stream.reply, length, bytes)) break;
       stream.unread++;
-      stream.send(std::exchange(stream.reply, {}));
+      stream.send(std::exchange(stream.reply, Buffer()));
       stream.prefix.clear();
     }
     make_room(stream);
@@ -425,7 +427,7 @@ GrpcCall::~GrpcCall() {
 
 Async<std::optional<GrpcCall::Item>> GrpcCall::next() {
   std::optional<Item> item = co_await items_.next();
-  if (item && std::holds_alternative<std::string>(*item)) connection_->reply_taken(*stream_);
+  if (item && std::holds_alternative<Buffer>(*item)) connection_->reply_taken(*stream_);
   co_return item;
 }
 

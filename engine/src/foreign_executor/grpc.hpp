@@ -8,6 +8,7 @@
 #include <variant>
 
 #include "async/channel.hpp"
+#include "column/buffer.hpp"
 
 namespace engine {
 
@@ -55,7 +56,7 @@ bool is_open(GrpcConnection& connection);
 class GrpcCall {
  public:
   /// The bytes of a reply, or the status that ends the call.
-  using Item = std::variant<std::string, GrpcStatus>;
+  using Item = std::variant<Buffer, GrpcStatus>;
 
   GrpcCall(std::shared_ptr<GrpcConnection> connection, const std::string& path, std::string_view request);
   GrpcCall(GrpcCall&&) = default;

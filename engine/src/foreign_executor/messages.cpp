@@ -36,9 +36,9 @@ static std::optional<uint64_t> read_varint(std::string_view& bytes) {
   return std::nullopt;
 }
 
-std::optional<ForeignResponse> ForeignResponse::decode(std::string bytes) {
+std::optional<ForeignResponse> ForeignResponse::decode(Buffer bytes) {
   ForeignResponse reply;
-  std::string_view rest = bytes;
+  std::string_view rest(bytes.as<char>(), bytes.size());
   while (!rest.empty()) {
     std::optional<uint64_t> tag = read_varint(rest);
     if (!tag) return std::nullopt;

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "column/buffer.hpp"
+
 namespace engine {
 
 /// A message, field by field. They go by ascending number.
@@ -26,13 +28,13 @@ class ForeignResponse {
   static constexpr int32_t FAILED = 1;  // the body is a TaskOutput that says why; every other kind is a success
 
   /// None if the bytes are no reply.
-  static std::optional<ForeignResponse> decode(std::string bytes);
+  static std::optional<ForeignResponse> decode(Buffer bytes);
 
   int32_t kind = 0;
-  std::string_view body() const { return std::string_view(bytes_).substr(begin_, size_); }
+  std::string_view body() const { return {bytes_.as<char>() + begin_, size_}; }
 
  private:
-  std::string bytes_;  // as received: a body can be large
+  Buffer bytes_;  // as received: a body can be large
   size_t begin_ = 0, size_ = 0;
 };
 
