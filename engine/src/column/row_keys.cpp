@@ -22,14 +22,20 @@ static int32_t checked_offset(size_t bytes) {
 template <class Append>
 static Column rewritten(const Column& column, Append append) {
   Buffer offsets((column.len() + 1) * sizeof(int32_t)), data;
-  std::string bytes;
+  std::string bytes;  // of the latest rows: a large string would stay with its thread
+  constexpr size_t moved_at_once = 16 << 10;
+  auto move = [&] {
+    data.append(bytes.data(), bytes.size());
+    bytes.clear();
+  };
   int32_t* end = offsets.as<int32_t>();
   *end = 0;
   for (size_t i = 0; i < column.len(); i++) {
     if (set_or_absent(column.validity(), i)) append(i, bytes);
-    *++end = checked_offset(bytes.size());
+    *++end = checked_offset(data.size() + bytes.size());
+    if (bytes.size() >= moved_at_once) move();
   }
-  data.append(bytes.data(), bytes.size());
+  move();
   return Column::of_bytes(ColumnType::BINARY, std::move(offsets), std::move(data), column.validity());
 }
 
