@@ -52,6 +52,10 @@ EngineRT::EngineRT() {
   // but buffers keep theirs, and those of the server alone teach it too little.
   mallopt(M_MMAP_THRESHOLD, 4 << 20);
   mallopt(M_TRIM_THRESHOLD, 32 << 20);
+  // Before an allocation fails, it gets what buffers have left.
+  std::set_new_handler([] {
+    if (!free_memory::release()) throw std::bad_alloc();
+  });
 }
 
 EngineRT& EngineRT::get_instance() {

@@ -45,6 +45,7 @@ void Buffer::grow(size_t capacity) {
   void* data = free_memory::take(rounded);
   auto allocate = large ? allocate_huge_pages : allocate_lines;
   if (!data) data = allocate(rounded);
+  if (!data && free_memory::release()) data = allocate(rounded);
   if (!data) throw std::bad_alloc();
   if (size_ > 0) std::memcpy(data, data_, size_);
   free_memory::give(data_, capacity_);

@@ -90,10 +90,15 @@ void trim() {
       for (size_t unneeded = list.count_unneeded(); unneeded > 0; unneeded--) std::free(list.take());
 }
 
-void release() {
+bool release() {
+  bool any = false;
   for (Lists& lists : lists_by_size)
     for (FreeList& list : lists)
-      while (void* memory = list.take()) std::free(memory);
+      while (void* memory = list.take()) {
+        std::free(memory);
+        any = true;
+      }
+  return any;
 }
 
 }  // namespace engine::free_memory

@@ -17,7 +17,7 @@ void give(void* memory, size_t size) noexcept;
 
 /// Gives the system what nobody has needed since the last call.
 void trim();
-/// Gives it all.
-void release();
+/// Gives it all. False if nothing was free.
+bool release();
 
 }  // namespace engine::free_memory

@@ -89,4 +89,17 @@ TEST(Memory, ThatAThreadHasFreedServesTheOthersUntilNobodyNeedsIt) {
   EXPECT_TRUE(comes_true([&] { return memory_held() < before + 20; }));
 }
 
+TEST(Memory, ThatIsFreeServesAnyAllocationBeforeThatFails) {
+  constexpr size_t size = 100'000'000;
+  for (auto allocate : {+[] { std::string text(size, 'x'); }, +[] { Buffer buffer(size); }}) {
+    int status = status_of_child([&] {
+      EngineRT::get_instance();
+      fill_buffers(200);
+      ResourceLimit no_more(RLIMIT_AS, megabytes("VmSize:") << 20);
+      allocate();
+    });
+    EXPECT_EQ(status, 0);
+  }
+}
+
 #endif
