@@ -73,7 +73,7 @@ uint64_t EngineRT::spawn_task(Task task, std::shared_ptr<const PlanConfig> confi
 }
 
 /// A server has many sessions, and most of them wait for their users. Memory that helps the next query is given back
-/// once there has been no task for some time.
+/// once there has been no task for some time, and what no query needs any more, before that.
 Async<void> EngineRT::trim_when_idle() {
   for (bool idle = false; !idle;) {
     uint64_t next_id = next_id_;
