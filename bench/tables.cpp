@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "bench.hpp"
+#include "column/free_memory.hpp"
 #include "plan/hashjoin/hashjoin.hpp"
 
 using namespace engine;
@@ -99,6 +100,7 @@ double column_sum(const Column& column) {
 }
 
 void purge_allocator() {
+  free_memory::release();
   mallctl(("arena." + std::to_string(MALLCTL_ARENAS_ALL) + ".purge").c_str(), nullptr, nullptr, nullptr, 0);
 }
 
