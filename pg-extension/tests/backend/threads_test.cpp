@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "async/socket.hpp"
-#include "column/free_memory.hpp"
+#include "column/buffer.hpp"
 #include "engine/tests/fixtures/child.hpp"
 #include "engine/tests/fixtures/resource_limit.hpp"
 #include "plan/project.hpp"
